@@ -424,7 +424,7 @@ void Core::KeepOnChip(const Packet& packet) {
       ReadBuffer(packet, HSFL_CFG::rsbuf_startaddr, HSFL_CFG::rsbuf_endaddr);
 
   // HSFL also has commands that keep the edges of a tile for later tiles. The simulator computes
-  // whole tensors and doesn't need these edges. FollowTiles checks such commands.
+  // whole tensors and doesn't need these edges. InferTiles checks such commands.
 
   // For the command HSFL_M, the accelerator only keeps the part of the tensor that begins at
   // `firstRow` and `firstColumn`. The simulator keeps the whole tensor. If the command SBLD_MH

@@ -11,8 +11,8 @@ struct Signal {
   AnyField given, taken;
 };
 
-// Signals that something is ready: a table, the edge of a tile, or a part of a tensor that HSFL
-// keeps.
+// Signals that data is ready to be read: a table, the edge of a tile, or a part of a tensor that
+// HSFL keeps.
 constexpr Signal kConvolutionTable = {CFLD_CFG::wakeup_cfld_conv, CONV_CFG::dde_wait_cfld_conv};
 constexpr Signal kElementWiseTable = {CFLD_CFG::wakeup_cfld_ewe_const,
                                       EWE_CFG::wait_cfld_ewe_const};
@@ -21,7 +21,7 @@ constexpr Signal kConvolutionEdge = {HSFL_CFG::wakeup_hsfl_cbld, CBLD_CFG::wait_
 constexpr Signal kEdge = {HSFL_CFG::wakeup_hsfl_rb_sbld, SBLD_CFG::wait_hsfl_rb_sbld};
 constexpr Signal kKeptPart = {HSFL_CFG::wakeup_hsfl_m_sbld, SBLD_CFG::wait_hsfl_m_sbld};
 
-// Signals that something has been read, and can be overwritten.
+// Signals that such data has been read, and can be overwritten.
 constexpr Signal kReleases[] = {{CONV_CFG::rqu_wakeup_conv_cfld, CFLD_CFG::wait_conv_cfld},
                                 {EWE_CFG::wakeup_ewe_cfld_const, CFLD_CFG::wait_ewe_cfld_const},
                                 {EWE_CFG::wakeup_ewe_cfld_lut, CFLD_CFG::wait_ewe_cfld_lut},
@@ -37,12 +37,12 @@ std::vector<const Step*> FindSteps(std::span<const Step> batch, AnyField field) 
   return steps;
 }
 
-// The signals of one kind that a batch exchanges. Engines take them in the order in which they are
-// given.
-class Exchange {
+// The signals of one kind that the steps of a batch give and take. The first one that is given is
+// also the first one that is taken, and so on.
+class SignalPairs {
  public:
   // Throws CommandError unless as many signals are given as taken.
-  Exchange(std::span<const Step> batch, const Signal& signal)
+  SignalPairs(std::span<const Step> batch, const Signal& signal)
       : takenField_(signal.taken),
         givers_(FindSteps(batch, signal.given)),
         takers_(FindSteps(batch, signal.taken)) {
@@ -54,7 +54,9 @@ class Exchange {
     }
   }
 
-  // Checks that `reader` begins after `source` is done.
+  // Checks that `reader` begins after `source` is done. The signal can also come from a later step
+  // of the engine that gives it, and an earlier step of the other engine can take it: each engine
+  // executes its steps one after the other.
   void CheckWaits(const Step& reader, const Step& source) const {
     for (size_t i = 0; i < givers_.size(); ++i) {
       if (givers_[i] >= &source && takers_[i] <= &reader) return;
@@ -84,13 +86,13 @@ bool UsesLookupTable(const Step& step) {
 }
 
 // Checks that CONV and EWE wait until CFLD has loaded the tables that they use.
-void CheckTables(std::span<const Step> batch) {
-  const Exchange forConvolutions(batch, kConvolutionTable), forOperations(batch, kElementWiseTable),
-      forLookups(batch, kLookupTable);
+void CheckTableSignals(std::span<const Step> batch) {
+  const SignalPairs forConvolutions(batch, kConvolutionTable),
+      forOperations(batch, kElementWiseTable), forLookups(batch, kLookupTable);
   const struct {
     CommandId table;
     bool (*isUsed)(const Step&);
-    const Exchange& signals;
+    const SignalPairs& signals;
   } kTables[] = {{CommandId::CFLD_CONV, UsesConvolutionTable, forConvolutions},
                  {CommandId::CFLD_BN, UsesOperandTable, forOperations},
                  {CommandId::CFLD_PRELU, UsesSlopes, forOperations},
@@ -106,11 +108,10 @@ void CheckTables(std::span<const Step> batch) {
 
 // --- Edges and kept tensors ---
 
-// The side on which the next tile lies.
+// On which side of a tile the next one lies that is computed. kNone if there is a single tile.
 enum class NextTile { kNone, kRight, kBelow };
 
-// Returns where the tile lies that follows most tiles of a batch. `flow` is the batch's packet for
-// CFG.
+// Returns where the next tile lies for most tiles of a batch. `flow` is the batch's packet for CFG.
 NextTile GetNextTile(const Packet& flow) {
   const bool hasColumns = flow.Get(CFG_FLOW::tile_w) != 0,
              hasRows = flow.Get(CFG_FLOW::tile_h) != 0;
@@ -120,10 +121,11 @@ NextTile GetNextTile(const Packet& flow) {
   return WalksAlongRows(flow) ? NextTile::kRight : NextTile::kBelow;
 }
 
-// HSFL writes the edges of a tile to memory, and the loaders of further tiles read them. Checks
-// that a loader waits if the next tile needs the edge.
-void CheckEdges(std::span<const Step> batch, const Packet& flow) {
-  const Exchange forConvolutions(batch, kConvolutionEdge), forOthers(batch, kEdge);
+// HSFL keeps the edges of a tile, and CBLD or SBLD loads them for later tiles. Checks that these
+// loaders wait for an edge that the very next tile needs.
+void CheckEdgeSignals(std::span<const Step> batch, const Packet& flow) {
+  // These constructors check that no signal is missing on either side.
+  const SignalPairs forConvolutions(batch, kConvolutionEdge), forOthers(batch, kEdge);
   const NextTile nextTile = GetNextTile(flow);
   if (nextTile == NextTile::kNone) return;
   const struct {
@@ -143,8 +145,8 @@ void CheckEdges(std::span<const Step> batch, const Packet& flow) {
 }
 
 // HSFL_M keeps a part of a tensor, which SBLD_MH loads. Checks that SBLD waits for it.
-void CheckKeptTensors(std::span<const Step> batch) {
-  const Exchange signals(batch, kKeptPart);
+void CheckKeptPartSignals(std::span<const Step> batch) {
+  const SignalPairs signals(batch, kKeptPart);
   for (const Step& reader : batch) {
     if (!reader.packet->Find(CommandId::SBLD_MH)) continue;
     const auto source = std::ranges::find_if(batch, [&](const Step& step) {
@@ -157,14 +159,15 @@ void CheckKeptTensors(std::span<const Step> batch) {
 
 }  // namespace
 
-void CheckSignals(std::span<const Step> batch) {
+void CheckEngineSignals(std::span<const Step> batch) {
   const auto flow =
       std::ranges::find(batch, Engine::CFG, [](const Step& step) { return step.packet->engine; });
   if (flow == batch.end()) return;
-  CheckTables(batch);
-  CheckEdges(batch, *flow->packet);
-  CheckKeptTensors(batch);
-  for (const Signal& signal : kReleases) Exchange(batch, signal);
+  CheckTableSignals(batch);
+  CheckEdgeSignals(batch, *flow->packet);
+  CheckKeptPartSignals(batch);
+  // For the other signals, only check that none is missing on either side.
+  for (const Signal& signal : kReleases) SignalPairs(batch, signal);
 }
 
 }  // namespace quiren::host::zuna3

@@ -4,10 +4,11 @@
 
 namespace quiren::host::zuna3 {
 
-// Checks the signals that the engines of a core give each other within a batch. An engine gives one
-// when it has loaded a table, or kept a part of a tile, and the engine that needs it takes the
-// signal. Throws CommandError if an engine doesn't wait for what it needs, or if a signal is given
-// and not taken, or the other way round.
-void CheckSignals(std::span<const Step> batch);
+// Checks the signals that the engines of a core give each other within a batch. All engines work at
+// the same time, so an engine gives a signal when it has loaded a table or kept a part of a tile.
+// The engine that reads the table or the part waits for this signal. Throws CommandError if
+// - an engine reads a table or a kept part without waiting for the signal,
+// - an engine gives a signal for which none waits, or waits for one that none gives.
+void CheckEngineSignals(std::span<const Step> batch);
 
 }  // namespace quiren::host::zuna3

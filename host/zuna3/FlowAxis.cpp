@@ -25,12 +25,22 @@ const FlowAxis::Fields FlowAxis::kColumns = {
     CFG_FLOW::pad_right,
 };
 
+int64_t GetLongestTile(const TiledAxis& axis, int64_t keptRows) {
+  int64_t longest = 0;
+  for (const Range& tile : axis.tiles) {
+    const bool isFirst = &tile == &axis.tiles.front();
+    longest = std::max(longest, tile.end - tile.begin + (isFirst ? 0 : keptRows));
+  }
+  return longest;
+}
+
 TiledAxis FlowAxis::CutFirstTensor() const {
   const int64_t extent = Get(fields_->extent);
   if (extent == 0) RefuseField(fields_->extent, "the tensor is empty");
 
-  // Rows are counted from the first one behind the padding. So the first tile begins at a negative
-  // number if there is padding, and the last one can end behind the tensor.
+  // In CFG_FLOW, the first and the last tile include the padding. Row 0 is the first one behind the
+  // padding. For instance, if a tensor of 10 rows has a row of padding on both sides, the first
+  // tile begins with row -1, and the last one ends with row 10.
   const int64_t paddedBegin = -Get(fields_->padBefore);
   const int64_t paddedEnd = extent + Get(fields_->padAfter);
   int64_t begin = paddedBegin;
@@ -47,9 +57,9 @@ TiledAxis FlowAxis::CutFirstTensor() const {
     return axis;
   }
 
-  // There is a second tile even if the first one reaches the tensor's end: a later operation can
-  // need the last rows again, next to its own padding. The second tile has a field for its begin.
-  // From there on, tiles begin a fixed step apart.
+  // Add the other tiles. The second one begins at a row of its own field, and each further tile a
+  // fixed step behind the one before. There is a second tile even if the first one reaches the
+  // tensor's end: a later operation can need the last rows again, next to its own padding.
   int64_t next = Get(fields_->secondBegin);
   do {
     if (end > extent) Refuse("padding follows on a tile that isn't the last one");
@@ -69,51 +79,55 @@ TiledAxis FlowAxis::CutFirstTensor() const {
 }
 
 TiledAxis FlowAxis::SlideWindows(const TiledAxis& input, const zuna::Axis& windows,
-                                 int64_t kept) const {
+                                 int64_t keptRows) const {
   if (windows.taps == 0 || windows.step == 0) Refuse("an operation has no windows");
-  const int64_t size = int64_t{windows.taps - 1} * windows.dilation + 1;
+  const int64_t windowSize = int64_t{windows.taps - 1} * windows.dilation + 1;
   TiledAxis result = {.extent = windows.CountWindows(input.extent)};
   for (const Range& tile : input.tiles) {
     const bool isFirst = &tile == &input.tiles.front(), isLast = &tile == &input.tiles.back();
-    // The kept rows are the last ones of the tile before.
-    if (kept > 0 && !isFirst && (&tile)[-1].end != tile.begin) {
+    // The kept rows are the last ones of the tile before. So this tile must begin where that one
+    // ends.
+    if (keptRows > 0 && !isFirst && (&tile)[-1].end != tile.begin) {
       Refuse(
           fmt::format("the {}s that were kept for a tile aren't those before it", fields_->name));
     }
 
-    // Add the kept rows, and the padding at the edges of the tensor.
-    const int64_t begin = isFirst ? -int64_t{windows.before} : tile.begin - kept;
+    // Windows can also reach into the kept rows, and into the padding at the edges of the tensor.
+    const int64_t begin = isFirst ? -int64_t{windows.before} : tile.begin - keptRows;
     const int64_t end = isLast && tile.end == input.extent ? tile.end + windows.after : tile.end;
 
-    // The engine puts the first window at the tile's begin.
+    // The engine puts the first window at `begin`. The tensor's first window is at the beginning of
+    // the padding, and the others follow at multiples of the stride.
     const int64_t distance = begin + windows.before;
     if (distance < 0 || distance % windows.step != 0) {
       Refuse(fmt::format("a tile begins at {} {}, but no window does", fields_->name, begin));
     }
-    if (end - begin < size) {
+    if (end - begin < windowSize) {
       Refuse(fmt::format("no window fits into the tile from {} {} to {}", fields_->name, begin,
                          end - 1));
     }
     const int64_t first = distance / windows.step;
-    const int64_t count = (end - begin - size) / windows.step + 1;
+    const int64_t count = (end - begin - windowSize) / windows.step + 1;
     result.tiles.push_back({first, std::min<int64_t>(first + count, result.extent)});
   }
   return result;
 }
 
-TiledAxis FlowAxis::Resize(const TiledAxis& input, uint64_t scale, uint32_t furtherRows) const {
+TiledAxis FlowAxis::Resize(const TiledAxis& input, uint64_t scale, uint32_t endRows) const {
   if (scale == 0) Refuse("a resize has no scale");
-  const auto countBefore = [&](int64_t row) {
-    return static_cast<int64_t>(CountResultsBefore(scale, row));
+  const auto countResultRowsBefore = [&](int64_t inputRow) {
+    return static_cast<int64_t>(CountResizedRowsBefore(scale, inputRow));
   };
-  const int64_t extent = countBefore(input.extent - 1) + furtherRows;
+  const int64_t extent = countResultRowsBefore(input.extent - 1) + endRows;
   TiledAxis result = {.extent = LimitExtent(extent)};
   for (const Range& tile : input.tiles) {
-    // A row of the result lies between two rows of the input, and needs both. So the last row of a
-    // tile only counts as the second one, unless it is the last row of all.
-    const bool hasLastRow = tile.end == input.extent;
-    result.tiles.push_back(
-        {countBefore(tile.begin), hasLastRow ? extent : countBefore(tile.end - 1)});
+    // A row of the result can need the input's rows on both sides of it. So from rows 0 to 3 of the
+    // input, the engine computes what lies before row 3. What lies from row 3 on can also need row
+    // 4, and belongs to the next tile. Only the last tile is computed to its end.
+    const bool hasLastInputRow = tile.end == input.extent;
+    const int64_t begin = countResultRowsBefore(tile.begin);
+    const int64_t end = hasLastInputRow ? extent : countResultRowsBefore(tile.end - 1);
+    result.tiles.push_back({begin, end});
   }
   return result;
 }
@@ -135,8 +149,8 @@ void FlowAxis::CheckBeginsAtMultiples(const TiledAxis& axis, uint32_t factor) co
   }
 }
 
-void FlowAxis::CheckAreWhole(const TiledAxis& axis, bool canOverlap) const {
-  int64_t end = 0;
+void FlowAxis::CheckCoverTensor(const TiledAxis& axis, bool canOverlap) const {
+  int64_t end = 0;  // of the tile before
   for (const Range& tile : axis.tiles) {
     if (tile.begin > end) {
       Refuse(fmt::format("no tile of the result has {} {}", fields_->name, end));

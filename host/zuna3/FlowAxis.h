@@ -12,31 +12,42 @@ struct Range {
   bool operator==(const Range&) const = default;
 };
 
-// The rows of a tensor, or its columns or channels, and the tiles that they are cut into. A tile
-// has no padding. Tiles can overlap if the next operation needs some rows twice.
+// The rows of a tensor, or its columns or channels, and the tiles that they are cut into. The
+// ranges of the tiles don't include padding. Tiles can overlap if the next operation needs some
+// rows twice.
 struct TiledAxis {
-  uint32_t extent = 0;
+  uint32_t extent = 0;  // how many rows the tensor has
   std::vector<Range> tiles = {};
 };
 
-// Returns whether a batch computes its tiles row by row, and not column by column. The lowest bit
-// of the mode tells so. `flow` is the batch's packet for CFG.
+// Returns how many rows the longest tile has, or how many columns or channels. The engines can have
+// kept `keptRows` rows at the end of each tile for the next one. These are added to each tile but
+// the first one.
+int64_t GetLongestTile(const TiledAxis& axis, int64_t keptRows = 0);
+
+// Returns whether a batch computes its tiles row by row, so that the next tile is normally the one
+// on the right. Otherwise it computes them column by column. `flow` is the batch's packet for CFG.
 inline bool WalksAlongRows(const Packet& flow) {
   return flow.Get(CFG_FLOW::tile_walker_mode) % 2 == 0;
 }
 
-// The rows of all tensors in a batch, or the columns of all. The command CFG_FLOW tells how the
-// first tensor is cut into tiles. All further tiles follow from these: an operation computes from
-// each tile as much of its result as it can.
+// Computes the tiles of all tensors in a batch, along their rows or along their columns. The
+// command CFG_FLOW says how the batch's first tensor is cut. The other tiles result from that: from
+// each tile of its input, an operation computes as much of its result as it can.
 //
-// All functions throw CommandError if the tiles contradict each other or the operation. As they all
-// follow from CFG_FLOW, the error names a field of that command.
+// The comments speak of rows, but hold for columns, too. All functions throw CommandError if the
+// tiles contradict each other or the operation. The error names a field of CFG_FLOW, since all
+// tiles result from this command.
 class FlowAxis {
  public:
   // The fields of CFG_FLOW that cut the rows or the columns of the first tensor.
   struct Fields {
-    std::string_view name;  // "row" or "column", for the log
-    CFG_FLOW::Field extent, firstTile, nextTile, secondBegin, step, padBefore, padAfter;
+    std::string_view name;                // "row" or "column", for the log
+    CFG_FLOW::Field extent;               // how many rows the tensor has, without padding
+    CFG_FLOW::Field firstTile, nextTile;  // how many rows the first tile and all others have
+    CFG_FLOW::Field secondBegin;          // the first row of the second tile
+    CFG_FLOW::Field step;                 // from the second tile to the third one, and so on
+    CFG_FLOW::Field padBefore, padAfter;
   };
   static const Fields kRows, kColumns;
 
@@ -46,14 +57,16 @@ class FlowAxis {
   // Returns the tiles of the batch's first tensor, without their padding.
   TiledAxis CutFirstTensor() const;
 
-  // Returns the tiles that a convolution or a pool with these windows computes. `kept` is how many
-  // rows before each tile the engine also has, because they were kept from the tile before.
-  TiledAxis SlideWindows(const TiledAxis& input, const zuna::Axis& windows, int64_t kept = 0) const;
+  // Returns the tiles that a convolution or a pool with these windows computes. For each tile of
+  // the input, the engine can also read the `keptRows` rows before it, which were kept on the chip.
+  TiledAxis SlideWindows(const TiledAxis& input, const zuna::Axis& windows,
+                         int64_t keptRows = 0) const;
 
-  // Returns the tiles that a resize computes. `scale` is the distance between two rows of the
-  // result in the input, with kPositionFractionBits. `furtherRows` is how many rows the result has
-  // from the last row of the input on.
-  TiledAxis Resize(const TiledAxis& input, uint64_t scale, uint32_t furtherRows) const;
+  // Returns the tiles that a resize computes. Row i of the result lies at i * scale in the input,
+  // where `scale` is a fixed-point number with kPositionFractionBits. `endRows` is how many rows of
+  // the result lie at the last row of the input or behind it. For instance, if 6 rows are enlarged
+  // to 12, then `scale` stands for 0.5, and `endRows` is 2: the rows at 5 and 5.5.
+  TiledAxis Resize(const TiledAxis& input, uint64_t scale, uint32_t endRows) const;
 
   // Returns the tiles of a result that has `factor` rows for each row of the input.
   TiledAxis Enlarge(const TiledAxis& input, uint32_t factor) const;
@@ -61,11 +74,11 @@ class FlowAxis {
   // Checks that each tile begins at a multiple of `factor`, which mustn't be 0.
   void CheckBeginsAtMultiples(const TiledAxis& axis, uint32_t factor) const;
 
-  // Checks that the tiles are a whole tensor. Unless `canOverlap` is true, also checks that they
-  // have each row only once.
-  void CheckAreWhole(const TiledAxis& axis, bool canOverlap) const;
+  // Checks that each row of the tensor is in a tile. Unless `canOverlap` is true, also checks that
+  // no row is in two tiles.
+  void CheckCoverTensor(const TiledAxis& axis, bool canOverlap) const;
 
-  // Throws CommandError with the field that tells how large the tiles are.
+  // Throws CommandError. The error names the field of CFG_FLOW with the size of the tiles.
   [[noreturn]] void Refuse(std::string_view why) const { RefuseField(fields_->nextTile, why); }
 
  private:
@@ -74,8 +87,8 @@ class FlowAxis {
     zuna3::Refuse(*flow_, field, why);
   }
 
-  // Refuses a result that is too large for any tensor. Otherwise faulty commands could enlarge a
-  // tensor again and again, until its extent doesn't fit into an integer.
+  // Returns `extent`, but refuses it if no tensor is that large. Otherwise faulty commands could
+  // enlarge a tensor again and again, until its extent doesn't fit into an integer.
   uint32_t LimitExtent(int64_t extent) const;
 
   const Packet* flow_;

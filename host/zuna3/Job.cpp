@@ -5,11 +5,12 @@
 #include <chrono>
 
 #include "host/platform/StandInLog.h"
+#include "host/zuna3/ConvolutionBuffer.h"
 #include "host/zuna3/Core.h"
 #include "host/zuna3/EngineSignals.h"
 #include "host/zuna3/Order.h"
-#include "host/zuna3/Places.h"
 #include "host/zuna3/ShareBuffer.h"
+#include "host/zuna3/TableMemory.h"
 #include "host/zuna3/Tiles.h"
 #include "quiren/proprietary/kolvex/Metadata.h"
 
@@ -102,15 +103,17 @@ class StreamJob : public soc::Job {
     return true;
   }
 
-  // Ends the execution of a batch, and checks how the batch has scheduled its work.
+  // Ends the execution of a batch, and checks how the batch has scheduled its work. The checks are
+  // skipped if the same commands have passed them before.
   void EndBatch() {
     core_.FinishStores();
     if (!order_.HasPassedBefore()) {
-      const std::vector<Step> steps = FollowTiles(packets_);
-      shareBuffer_.Check(packets_);
-      CheckPlaces(steps);
-      CheckSignals(steps);
-      order_.Follow(steps);
+      const std::vector<Step> steps = InferTiles(packets_);
+      shareBuffer_.CheckBatch(packets_);
+      CheckConvolutionBuffer(steps);
+      CheckTableMemory(steps);
+      CheckEngineSignals(steps);
+      order_.CheckBatch(steps);
     }
     packets_.clear();
     counters_.Record(flow_);

@@ -3,8 +3,9 @@
 namespace quiren::host::zuna3 {
 namespace {
 
-// The fields of HSFL_M for rows or for columns. Two of them tell which part of the first tile is
-// kept, the others which part of all other tiles. They count from the tile's begin.
+// The fields of HSFL_M that tell which rows of a tile are kept, or which columns. The first tile
+// has fields of its own. All rows are counted from the beginning of the tile, and the end is the
+// row behind the last one that is kept.
 struct PartFields {
   HSFL_M::Field firstTileBegin, firstTileEnd, begin, end;
 };
@@ -13,14 +14,17 @@ constexpr PartFields kRowFields = {HSFL_M::first_tile_start_h, HSFL_M::first_til
 constexpr PartFields kColumnFields = {HSFL_M::first_tile_start_w, HSFL_M::first_tile_end_w,
                                       HSFL_M::start_w, HSFL_M::end_w};
 
-void CheckKeptParts(const Packet& shuffler, const PartFields& fields, const TiledAxis& kept,
-                    const TiledAxis& first) {
+// Checks the rows of the kept parts, or their columns: in each tile, `kept` must have those of
+// `first`. `fields` are the fields for rows or for columns.
+void CheckKeptAxis(const Packet& shuffler, const PartFields& fields, const TiledAxis& kept,
+                   const TiledAxis& first) {
   if (kept.tiles.size() != first.tiles.size()) {
     Refuse(shuffler, fields.begin,
            fmt::format("{} tiles are kept, but the operation has {}", kept.tiles.size(),
                        first.tiles.size()));
   }
-  // The operation's first row is the first one that is kept.
+  // Row 0 of the operation is the first row that is kept of the first tile. So subtract its number
+  // from the rows of `kept` before comparing them with those of `first`.
   const int64_t offset = shuffler.Get(fields.firstTileBegin);
   for (size_t i = 0; i < kept.tiles.size(); ++i) {
     const HSFL_M::Field beginField = i == 0 ? fields.firstTileBegin : fields.begin;
@@ -41,14 +45,16 @@ void CheckKeptParts(const Packet& shuffler, const PartFields& fields, const Tile
   }
 }
 
-// Refuses a ring of edges unless it has room for `needed` rows or columns.
-void CheckRing(const Packet& shuffler, AnyField size, int64_t needed) {
+// Refuses the field `size`, the size of a ring buffer for edges, if it is less than `needed` rows
+// or columns.
+void CheckRingSize(const Packet& shuffler, AnyField size, int64_t needed) {
   if (shuffler.Get(size) < needed) {
     Refuse(shuffler, size, fmt::format("there must be room for {}", needed));
   }
 }
 
-// Refuses a distance between rows if `columns` columns don't fit in between.
+// Refuses the field `pitch`, the distance between two rows of kept edges, if a row of `columns`
+// columns doesn't fit in between.
 void CheckRowPitch(const Packet& shuffler, AnyField pitch, int64_t columns) {
   if (shuffler.Get(pitch) < columns * shuffler.Get(HSFL_CFG::pitch_c)) {
     Refuse(shuffler, pitch, fmt::format("a row has {} columns", columns));
@@ -58,15 +64,15 @@ void CheckRowPitch(const Packet& shuffler, AnyField pitch, int64_t columns) {
 }  // namespace
 
 void CheckKeptParts(const Packet& shuffler, const TiledTensor& kept, const TiledTensor& first) {
-  CheckKeptParts(shuffler, kRowFields, kept.rows, first.rows);
-  CheckKeptParts(shuffler, kColumnFields, kept.columns, first.columns);
+  CheckKeptAxis(shuffler, kRowFields, kept.rows, first.rows);
+  CheckKeptAxis(shuffler, kColumnFields, kept.columns, first.columns);
 }
 
 void CheckKeptEdges(const Packet& flow, const Packet& shuffler, const Packet& loader,
                     const TiledTensor& tensor) {
-  // HSFL_R keeps the columns at the right edge of a tile, and CBLD_LH loads them for the next tile
-  // on the right. HSFL_B keeps the rows at the bottom edge, and CBLD_TH loads them for the tile
-  // below.
+  // The command HSFL_R keeps the columns at the right edge of a tile, and CBLD_LH loads them for
+  // the next tile on the right. HSFL_B keeps the rows at the bottom edge, and CBLD_TH loads them
+  // for the tile below. Both engines must use the same positions and sizes.
   constexpr std::pair<AnyField, AnyField> kSameFields[] = {
       {HSFL_CFG::rsbuf_startaddr, CBLD_CFG::rsbuf_startaddr},
       {HSFL_CFG::rsbuf_endaddr, CBLD_CFG::rsbuf_endaddr},
@@ -82,26 +88,25 @@ void CheckKeptEdges(const Packet& flow, const Packet& shuffler, const Packet& lo
   };
   for (const auto& [kept, loaded] : kSameFields) CheckAreSame(shuffler, kept, loader, loaded);
 
-  // The edges are kept in rings. If the next tile needs an edge, there must be room for this edge
-  // and the one of the next tile. Other edges must stay until a whole row or column of tiles is
-  // done.
+  // The edges on the right are kept in one ring buffer, and those at the bottom in another one. How
+  // much room they need depends on the order of the tiles. If the next tile is on the right, it
+  // needs the right edge, and keeps its own one in the meantime: that makes two edges. But the
+  // bottom edges are only needed in the next row of tiles, so those of a whole row must fit. If the
+  // next tile is below, it is the other way round.
   const int64_t keptColumns = shuffler.Get(HSFL_R::size_w);
   const int64_t keptRows = shuffler.Get(HSFL_B::size_h);
   if (WalksAlongRows(flow)) {
-    CheckRing(shuffler, HSFL_R::fifo_size, 2 * keptColumns);
+    CheckRingSize(shuffler, HSFL_R::fifo_size, 2 * keptColumns);
     if (keptRows > 0) {
-      CheckRing(shuffler, HSFL_B::fifo_size, keptColumns + tensor.columns.extent);
+      CheckRingSize(shuffler, HSFL_B::fifo_size, keptColumns + tensor.columns.extent);
     }
     CheckRowPitch(shuffler, HSFL_R::pitch_w, shuffler.Get(HSFL_R::fifo_size));
     CheckRowPitch(shuffler, HSFL_B::pitch_w, shuffler.Get(HSFL_B::fifo_size));
   } else {
-    CheckRing(shuffler, HSFL_B::fifo_size, 2 * keptRows);
-    if (keptColumns > 0) CheckRing(shuffler, HSFL_R::fifo_size, keptRows + tensor.rows.extent);
-    int64_t widestTile = 0;
-    for (const Range& tile : tensor.columns.tiles) {
-      widestTile = std::max(widestTile, tile.end - tile.begin);
-    }
+    CheckRingSize(shuffler, HSFL_B::fifo_size, 2 * keptRows);
+    if (keptColumns > 0) CheckRingSize(shuffler, HSFL_R::fifo_size, keptRows + tensor.rows.extent);
     CheckRowPitch(shuffler, HSFL_R::pitch_w, keptColumns);
+    const int64_t widestTile = GetLongestTile(tensor.columns);
     if (keptRows > 0) CheckRowPitch(shuffler, HSFL_B::pitch_w, keptColumns + widestTile);
   }
 }

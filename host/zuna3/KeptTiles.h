@@ -1,21 +1,23 @@
-// Checks what the engine HSFL keeps of each tile for later: the edges that the next tiles need, and
-// parts that another operation reads.
+// Checks what the engine HSFL, the shuffler, keeps of each tile on the chip. It can keep the edges
+// of a tile, which a convolution needs for the next tiles, or a part of a tile, which a later
+// operation reads as its second tensor.
 #pragma once
 
 #include "host/zuna3/Tiles.h"
 
 namespace quiren::host::zuna3 {
 
-// Checks that the loader of a convolution, CBLD, finds the edges of tiles that HSFL keeps for it.
-// `shuffler` and `loader` are the packets of these engines, `flow` is that for CFG. `tensor` is the
-// one whose edges are kept. Throws CommandError if they don't fit together.
+// Checks the edges of tiles that HSFL keeps, and that CBLD loads for a convolution. Throws
+// CommandError if the two engines disagree about where an edge is or how large it is, or if there
+// isn't enough room for all edges that are needed at the same time. `flow`, `shuffler` and `loader`
+// are the packets for CFG, HSFL and CBLD. `tensor` is the convolution's input, whose edges are
+// kept.
 void CheckKeptEdges(const Packet& flow, const Packet& shuffler, const Packet& loader,
                     const TiledTensor& tensor);
 
-// Checks that an operation reads the parts of tiles that the command HSFL_M of `shuffler` keeps.
-// `kept` is the tensor that they belong to. The parts become the operation's second tensor, so they
-// must have the pixels that the tiles of its first tensor have, `first`. Throws CommandError if
-// not.
+// Checks the parts of tiles that the command HSFL_M of `shuffler` keeps. They belong to the tensor
+// `kept`, and become the second tensor of an element-wise operation, whose first tensor is `first`.
+// Throws CommandError if a part lacks pixels that the operation needs for the same tile of `first`.
 void CheckKeptParts(const Packet& shuffler, const TiledTensor& kept, const TiledTensor& first);
 
 }  // namespace quiren::host::zuna3

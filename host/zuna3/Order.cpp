@@ -29,8 +29,8 @@ struct Order::Access {
   uint32_t store;  // the access is certainly over when the core has finished this store
 };
 
-// The loads or the stores of all cores. Those that a later store has overwritten are forgotten:
-// whatever comes after that store also comes after them.
+// The loads or the stores of all cores. An access is forgotten when a later store has overwritten
+// its memory: whoever waits for this store also comes after the access.
 class Order::Accesses {
  public:
   void Add(const Access& access) {
@@ -68,8 +68,8 @@ struct Order::Pack {
   uint64_t hash = 0;                    // of the commands of all cores
   std::optional<bool> hasPassedBefore;  // what HasPassedBefore returns, once it was called
   Accesses loads, stores;
-  // The signals of hardware semaphores, by number, that were given and not taken yet. Each is what
-  // was finished when it was given.
+  // The signals of hardware semaphores, by number, that were given and not taken yet. Each one is
+  // represented by the point at which it was given.
   std::map<uint32_t, std::deque<Progress>> signals;
   Progress latest;  // all stores so far
 };
@@ -160,7 +160,7 @@ void Order::Finish() {
 
 // --- The packets of each engine ---
 
-void Order::Follow(std::span<const Step> batch) {
+void Order::CheckBatch(std::span<const Step> batch) {
   const Packet* flow = nullptr;
   for (const Step& step : batch) {
     const Packet& packet = *step.packet;

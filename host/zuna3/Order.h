@@ -11,23 +11,25 @@
 
 namespace quiren::host::zuna3 {
 
-// Tells for a point in the work of several cores which stores are certainly finished by then.
+// A point in the work of several cores, described by the stores that have certainly finished before
+// it. Each core finishes its stores one after the other, so their number is enough for each core.
 class Progress {
  public:
-  // Returns whether a core has finished its store with this number. The first one has number 1.
+  // Returns whether a core has finished its store with this number before this point. The core's
+  // first store has number 1.
   bool HasFinished(uint32_t core, uint32_t store) const {
     return core < stores_.size() && stores_[core] >= store;
   }
-  // Adds a core's stores up to this number.
+  // Adds a core's stores up to number `last`: they have finished before this point.
   void AddStores(uint32_t core, uint32_t last);
-  // Adds all stores that are finished at another point, which comes before this one.
+  // Adds all stores that have finished before an earlier point.
   void Add(const Progress& earlier);
 
  private:
   std::vector<uint32_t> stores_;  // how many each core has finished
 };
 
-// Follows the loads and stores of a core.
+// Checks the order of a core's loads and stores, also in relation to those of other cores.
 class Order {
  public:
   // Cores with the same `signals` form a pack, that is, they work at the same time. `stream` has
@@ -38,9 +40,9 @@ class Order {
   // Their schedules needn't be checked again then. This saves time when a network runs many times.
   bool HasPassedBefore() const;
 
-  // Follows the next batch of the core. Throws CommandError if a load or a store doesn't wait for
-  // another one, or if an engine waits for a signal that no store gives.
-  void Follow(std::span<const Step> batch);
+  // Checks the core's next batch. Throws CommandError if a load or a store doesn't wait for an
+  // earlier one that uses the same memory, or if an engine waits for a signal that no store gives.
+  void CheckBatch(std::span<const Step> batch);
 
   // Must be called after the last batch. Throws CommandError if a store has given a signal that no
   // engine has taken. An engine would take it too early when the core executes its next stream.
@@ -57,7 +59,7 @@ class Order {
   struct Pack;
   static std::shared_ptr<Pack> FindPack(const soc::Signals* signals);
 
-  // Each of these functions follows the packets of one engine. `flow` is the batch's packet for
+  // Each of these functions checks the packets for one engine. `flow` is the batch's packet for
   // CFG.
   void TakeSignals(const Packet& packet);                                                   // CTRL
   void LoadTables(const Packet& packet);                                                    // CFLD
@@ -65,7 +67,8 @@ class Order {
   void LoadConvolution(const Step& step, const Packet& flow);  // CBLD, when CONV uses what it loads
   void Store(const Step& step);                                // STE
 
-  // Lets a loader begin with a packet. If the packet waits for a store, takes the store's signal.
+  // Updates startsOfLoaders_ when a loader begins with a packet. If the packet waits for a store,
+  // takes the store's signal.
   void Begin(Loader loader, const Packet& packet);
   // Checks that no store can still write to the region while it is loaded. `start` tells what is
   // finished when the load begins.
@@ -83,13 +86,11 @@ class Order {
   std::vector<MemoryRegion> loadsOfBatch_;  // what the current batch has loaded so far
   uint32_t stores_ = 0;                     // how many stores there were
 
-  // What is finished when the core begins with the current packet, when each loader has begun with
-  // its latest packet, and when the latest store is finished.
-  Progress start_;
-  std::array<Progress, kLoaders> startsOfLoaders_;
-  Progress endOfStore_;
-  // The signals that stores have given to each loader, and that it hasn't taken yet. Each is what
-  // was finished when it was given.
+  Progress start_;                                  // when the core begins with the current packet
+  std::array<Progress, kLoaders> startsOfLoaders_;  // when each loader began with its latest packet
+  Progress endOfStore_;                             // when the latest store has finished
+  // The signals that stores have given to each loader, and that the loader hasn't taken yet. Each
+  // one is represented by the point at which it was given.
   std::array<std::deque<Progress>, kLoaders> signals_;
 };
 

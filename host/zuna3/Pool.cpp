@@ -167,7 +167,7 @@ std::vector<SourcePosition> GetFusedPositions(const Packet& packet, const Regist
 
   // The field `furtherResults` says how many rows the result has from the last row of the source
   // on.
-  const uint64_t rowsBeforeLast = CountResultsBefore(scale, sourceRows - 1);
+  const uint64_t rowsBeforeLast = CountResizedRowsBefore(scale, sourceRows - 1);
   const uint64_t furtherRows = GetNumber(packet, axis.furtherResults);
   const uint64_t resultRows = rowsBeforeLast + furtherRows;
   constexpr uint64_t kMaxRows = 0xFFFF;
@@ -246,7 +246,7 @@ AxisScale ComputeAxisScale(float partStart, float partEnd, int64_t sourceLength,
 
 // A `scale` of 1 stands for 2^-kPositionFractionBits, and is an exception: the result then has
 // exactly as many rows as a field of POOL_FUSE_BL says. The callers add this field, so return 0.
-uint64_t CountResultsBefore(uint64_t scale, uint32_t row) {
+uint64_t CountResizedRowsBefore(uint64_t scale, uint32_t row) {
   if (scale == 1) return 0;
   const uint64_t position = uint64_t{row} << zuna::kPositionFractionBits;
   return (position + scale - 1) / scale;

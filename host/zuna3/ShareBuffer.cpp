@@ -10,11 +10,12 @@ bool LoadsSecondTensor(const Packet& packet) {
   return packet.Find(CommandId::SBLD_ACT2) || packet.Find(CommandId::SBLD_MH);
 }
 
-// The banks that packets read.
+// Two fields that tell from which banks an engine reads a tensor.
 struct Reading {
-  AnyField first, last;
+  AnyField first, last;  // the first and the last bank
   int64_t reader;  // the bit that stands for the engine in fields such as POOL_CFG::wsbuf_consumer
-  bool (*isUsed)(const Packet&) = nullptr;  // whether a packet reads these banks; nullptr: always
+  // Returns whether a packet reads these banks. nullptr if every packet with the fields does.
+  bool (*isUsed)(const Packet&) = nullptr;
 };
 constexpr Reading kReadings[] = {
     {POOL_CFG::rsbuf_startaddr, POOL_CFG::rsbuf_endaddr, 1},
@@ -31,11 +32,12 @@ constexpr Reading kReadings[] = {
     {TNPS_CFG::rsbuf_startaddr, TNPS_CFG::rsbuf_endaddr, 16},
     {HSFL_CFG::rsbuf_startaddr, HSFL_CFG::rsbuf_endaddr, 32}};
 
-// The banks that packets write.
+// Two fields that tell to which banks an engine writes a tensor.
 struct Writing {
-  AnyField first, last;
-  AnyField readers;                         // which engines read them
-  bool (*isUsed)(const Packet&) = nullptr;  // whether a packet writes these banks; nullptr: always
+  AnyField first, last;  // the first and the last bank
+  AnyField readers;      // the field with a bit for each engine that reads the tensor
+  // Returns whether a packet writes to these banks. nullptr if every packet with the fields does.
+  bool (*isUsed)(const Packet&) = nullptr;
 };
 constexpr Writing kWritings[] = {
     {SBLD_CFG::act1_wsbuf_startaddr, SBLD_CFG::act1_wsbuf_endaddr, SBLD_CFG::wsbuf_consumer,
@@ -43,6 +45,7 @@ constexpr Writing kWritings[] = {
     {SBLD_CFG::act2_wsbuf_startaddr, SBLD_CFG::act2_wsbuf_endaddr, SBLD_CFG::wsbuf_consumer,
      LoadsSecondTensor},
     {CONV_CFG::rqu_wsbuf_startaddr, CONV_CFG::rqu_wsbuf_endaddr, CONV_CFG::rqu_wsbuf_consumer,
+     // Otherwise CONV hands its result directly to EWE.
      [](const Packet& packet) { return packet.Get(CONV_CFG::rqu_direct2ewe) == 0; }},
     {EWE_CFG::wsbuf_startaddr, EWE_CFG::wsbuf_endaddr, EWE_CFG::wsbuf_consumer},
     {POOL_CFG::wsbuf_startaddr, POOL_CFG::wsbuf_endaddr, POOL_CFG::wsbuf_consumer},
@@ -80,9 +83,10 @@ std::vector<BankedTensor> FindBankedTensors(std::span<const Packet> batch) {
       if (!Uses(packet, reading)) continue;
       // Find the tensor that was last written to these banks.
       const int64_t first = packet.Get(reading.first), last = packet.Get(reading.last);
-      const auto tensor = std::find_if(
-          tensors.rbegin(), tensors.rend(),
-          [&](const BankedTensor& t) { return t.GetFirst() == first && t.GetLast() == last; });
+      const auto tensor =
+          std::find_if(tensors.rbegin(), tensors.rend(), [&](const BankedTensor& t) {
+            return t.GetFirstBank() == first && t.GetLastBank() == last;
+          });
       if (tensor == tensors.rend()) {
         Refuse(packet, reading.first,
                fmt::format("nothing was written to the banks up to {}", last));
@@ -110,30 +114,32 @@ std::vector<BankedTensor> FindBankedTensors(std::span<const Packet> batch) {
 
 namespace {
 
-// Checks that a tensor doesn't overwrite one that was written before it in the same batch.
+// Checks that a tensor doesn't overwrite `before`, which was written earlier in the same batch.
 void CheckOverwritesNothing(const BankedTensor& tensor, const BankedTensor& before) {
-  const bool overlap =
-      tensor.GetFirst() <= before.GetLast() && before.GetFirst() <= tensor.GetLast();
+  const int64_t first = tensor.GetFirstBank(), last = tensor.GetLastBank();
+  const int64_t firstBefore = before.GetFirstBank(), lastBefore = before.GetLastBank();
+  const bool overlap = first <= lastBefore && firstBefore <= last;
   if (!overlap) return;
-  // All engines work at the same time, each on a tile of its own, so they can't share banks. But an
-  // engine can use the same banks for several results, and write where it reads.
-  const bool areSameBanks =
-      tensor.GetFirst() == before.GetFirst() && tensor.GetLast() == before.GetLast();
-  const bool belongToEngine = tensor.firstField == before.firstField || tensor.replacesOperand;
-  if (areSameBanks && belongToEngine) return;
+
+  // All engines work at the same time, each on a tile of its own. So `before` is normally still
+  // needed, even if the packets that read it come first. There are two exceptions: an engine can
+  // write several results to the same banks, and it can write its result where it reads its input.
+  const bool areSameBanks = first == firstBefore && last == lastBefore;
+  const bool haveSameWriter = tensor.firstField == before.firstField;
+  if (areSameBanks && (haveSameWriter || tensor.replacesOperand)) return;
   Refuse(*tensor.packet, tensor.firstField,
-         fmt::format("{} uses the banks from {} to {}", GetName(before.packet->engine),
-                     before.GetFirst(), before.GetLast()));
+         fmt::format("{} uses the banks from {} to {}", GetName(before.packet->engine), firstBefore,
+                     lastBefore));
 }
 
 }  // namespace
 
-void ShareBuffer::Check(std::span<const Packet> batch) {
+void ShareBuffer::CheckBatch(std::span<const Packet> batch) {
   const std::vector<BankedTensor> tensors = FindBankedTensors(batch);
   Writers writers;
   for (size_t i = 0; i < tensors.size(); ++i) {
     const BankedTensor& tensor = tensors[i];
-    const int64_t first = tensor.GetFirst(), last = tensor.GetLast();
+    const int64_t first = tensor.GetFirstBank(), last = tensor.GetLastBank();
     if (first > last) {
       Refuse(*tensor.packet, tensor.lastField, fmt::format("the first bank is {}", first));
     }
@@ -148,18 +154,21 @@ void ShareBuffer::Check(std::span<const Packet> batch) {
   if (tensors.empty()) return;
 
   const auto flow = std::ranges::find(batch, Engine::CFG, &Packet::engine);
-  if (flow != batch.end()) CheckWaits(*flow, writers);
+  if (flow != batch.end()) CheckWaitsForBatchBefore(*flow, writers);
   writers_ = writers;
   lastWriter_ = tensors.back().packet->engine;
 }
 
-void ShareBuffer::CheckWaits(const Packet& flow, const Writers& writers) const {
+void ShareBuffer::CheckWaitsForBatchBefore(const Packet& flow, const Writers& writers) const {
   if (!lastWriter_) return;  // this is the first batch
+
+  // Two batches can only work at the same time if each bank has the same writer in both.
   const bool waits = flow.Get(CFG_FLOW::wait_prev_flow_done) != 0;
   if (!waits && writers != writers_) {
     Refuse(flow, CFG_FLOW::wait_prev_flow_done,
            "the batch before uses the share buffer in another way");
   }
+  // A batch that waits must name the engine that is the last one to write there.
   if (waits && flow.Get(CFG_FLOW::wait_prev_flow_engine_id) != GetNumberOfWriter(*lastWriter_)) {
     Refuse(flow, CFG_FLOW::wait_prev_flow_engine_id,
            fmt::format("the last one that wrote there was {}", GetName(*lastWriter_)));

@@ -73,7 +73,7 @@ Tensor Pool(const Packet& packet, const Registers& registers, const Tensor& inpu
 // `scale` is a fixed-point number with kPositionFractionBits, and mustn't be 0. For instance, if it
 // stands for 0.5, six rows lie before row 3: those at 0, 0.5, 1, 1.5, 2 and 2.5. The same works for
 // columns.
-uint64_t CountResultsBefore(uint64_t scale, uint32_t row);
+uint64_t CountResizedRowsBefore(uint64_t scale, uint32_t row);
 
 // Executes a packet whose only command is CAL_SF, for networks that compute which part of an image
 // they resize. The command reads the edges of this part from memory, and computes the scale and the

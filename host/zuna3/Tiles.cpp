@@ -8,30 +8,34 @@
 namespace quiren::host::zuna3 {
 namespace {
 
-// Returns an axis that isn't cut.
+// Returns an axis with a single tile.
 TiledAxis MakeSingleTile(uint32_t extent) { return {extent, {{0, extent}}}; }
 
-// Follows the packets of a batch, in their order. Its functions are similar to those of Core, but
-// handle tiles instead of numbers.
-class Follower {
+// Infers the tiles of all tensors in a batch, packet by packet. Its functions are similar to those
+// of Core, but compute the tiles of tensors instead of their values.
+class TileInference {
  public:
-  Step Follow(const Packet& packet);
+  // Returns the tensors that the engine reads and writes when it executes the packet. To be called
+  // for each packet of the batch, in their order.
+  Step InferStep(const Packet& packet);
 
  private:
-  // A tensor in the share buffer.
+  // A tensor in the share buffer, the memory on the chip through which engines pass on their
+  // results.
   struct BufferedTensor {
     TiledTensorPtr tensor;
-    // Set instead of `tensor` if SBLD loads the second tensor of an element-wise operation. Only
-    // the operation tells its extents.
+    // Set instead of `tensor` for the second tensor of an element-wise operation if SBLD loads it.
+    // This is the packet for SBLD. It doesn't tell the tensor's extents, so GetSecondTensor finds
+    // them out when the operation comes.
     const Packet* loader = nullptr;
   };
-  // A tensor of which HSFL_M keeps a part.
+  // A tensor of which HSFL keeps a part in each tile, for a later operation.
   struct KeptTensor {
     TiledTensorPtr tensor;
-    const Packet* shuffler = nullptr;  // the packet for HSFL
+    const Packet* shuffler = nullptr;  // the packet for HSFL, whose command HSFL_M tells the part
   };
 
-  // Each of these functions follows the packets of one engine, and completes the step.
+  // Each of these functions handles the packets for one engine. They fill in the tensors of `step`.
   void Load(const Packet& packet, Step& step);            // SBLD
   void Convolve(const Packet& packet, Step& step);        // CONV
   void ApplyFunctions(const Packet& packet, Step& step);  // EWE
@@ -41,20 +45,23 @@ class Follower {
   void Store(const Packet& packet, Step& step);           // STE
 
   // Returns the tiles into which CFG_FLOW cuts the channels of a tensor. Refuses them unless each
-  // one begins at a multiple of `unit`.
+  // one begins at a multiple of `unit` channels.
   TiledAxis CutChannels(uint32_t channels, uint32_t unit) const;
   // Returns the input of a convolution. `packet` has the commands for CONV and CBLD. `buffered` is
-  // the part of the input that is in the share buffer, or nullptr.
+  // the tensor in the share buffer that is the input, or some channels of it, or nullptr if the
+  // whole input comes from memory.
   TiledTensor GetConvolutionInput(const Packet& packet, const TiledTensorPtr& buffered) const;
-  // Returns the result of a convolution, but without its channels. `packet` has the commands for
-  // CONV and CBLD.
+  // Returns the result of a convolution, but leaves its `channels` empty. `packet` has the commands
+  // for CONV and CBLD.
   TiledTensor ConvolveTiles(const Packet& packet, const TiledTensor& input) const;
-  // Returns the second tensor of an element-wise operation, whose first one is `first`.
+  // Returns the second tensor of an element-wise operation. `packet` is for EWE, `buffered` is what
+  // the share buffer has for the second tensor, and `first` is the operation's first tensor.
   TiledTensorPtr GetSecondTensor(const Packet& packet, const BufferedTensor& buffered,
                                  const TiledTensor& first) const;
 
   // Read or write a tensor in the share buffer. It is identified by the first and the last bank
-  // that it takes, whose numbers are in the packet's fields `first` and `last`.
+  // that it takes, whose numbers are in the packet's fields `first` and `last`. FindInBuffer also
+  // returns tensors that only have a `loader`, while ReadBuffer refuses them.
   template <class Field>
   const BufferedTensor& FindInBuffer(const Packet& packet, Field first, Field last) const;
   template <class Field>
@@ -70,16 +77,18 @@ class Follower {
   FlowAxis GetRows() const { return {*flow_, FlowAxis::kRows}; }
   FlowAxis GetColumns() const { return {*flow_, FlowAxis::kColumns}; }
 
-  const Packet* flow_ = nullptr;    // the packet for CFG, which comes before those for engines
+  const Packet* flow_ = nullptr;    // the packet for CFG, with the command CFG_FLOW
   const Packet* loader_ = nullptr;  // the latest packet for CBLD, until a packet for CONV uses it
-  bool hasKeptEdges_ = false;       // whether HSFL keeps the edges of tiles that `loader_` loads
+  // Whether a packet for HSFL keeps the edges of tiles that `loader_` needs for the next tiles.
+  bool hasKeptEdges_ = false;
   std::map<std::pair<int64_t, int64_t>, BufferedTensor> buffer_;  // by first and last bank
-  TiledTensorPtr directResult_;         // what CONV hands to EWE without the share buffer
-  std::map<int64_t, KeptTensor> kept_;  // by HSFL_M::start_addr1
-  size_t tileCount_ = 0;                // of all tensors so far, counted along each axis
+  TiledTensorPtr directResult_;  // what CONV hands to EWE without the share buffer
+  // What HSFL keeps for later operations, by its address on the chip: HSFL_M::start_addr1.
+  std::map<int64_t, KeptTensor> kept_;
+  size_t tileCount_ = 0;  // of all tensors so far, counted along each axis
 };
 
-Step Follower::Follow(const Packet& packet) {
+Step TileInference::InferStep(const Packet& packet) {
   Step step = {.packet = &packet};
   switch (packet.engine) {
     case Engine::CFG:
@@ -117,7 +126,7 @@ Step Follower::Follow(const Packet& packet) {
   return step;
 }
 
-void Follower::CountTiles(const Step& step) {
+void TileInference::CountTiles(const Step& step) {
   constexpr size_t kMaxTiles = 1 << 22;
   for (const TiledTensorPtr& tensor : {step.input, step.second, step.result}) {
     if (!tensor) continue;
@@ -129,23 +138,23 @@ void Follower::CountTiles(const Step& step) {
 }
 
 template <class Field>
-const Follower::BufferedTensor& Follower::FindInBuffer(const Packet& packet, Field first,
-                                                       Field last) const {
+const TileInference::BufferedTensor& TileInference::FindInBuffer(const Packet& packet, Field first,
+                                                                 Field last) const {
   const auto found = buffer_.find({packet.Get(first), packet.Get(last)});
   if (found == buffer_.end()) Refuse(packet, first, "nothing was written to these banks");
   return found->second;
 }
 
 template <class Field>
-TiledTensorPtr Follower::ReadBuffer(const Packet& packet, Field first, Field last) const {
+TiledTensorPtr TileInference::ReadBuffer(const Packet& packet, Field first, Field last) const {
   const BufferedTensor& buffered = FindInBuffer(packet, first, last);
   if (!buffered.tensor) Refuse(packet, first, "nothing tells how large this tensor is");
   return buffered.tensor;
 }
 
 template <class Field>
-TiledTensorPtr Follower::WriteBuffer(const Packet& packet, Field first, Field last,
-                                     TiledTensor tensor) {
+TiledTensorPtr TileInference::WriteBuffer(const Packet& packet, Field first, Field last,
+                                          TiledTensor tensor) {
   const auto shared = std::make_shared<const TiledTensor>(std::move(tensor));
   buffer_[{packet.Get(first), packet.Get(last)}] = {.tensor = shared};
   return shared;
@@ -153,7 +162,7 @@ TiledTensorPtr Follower::WriteBuffer(const Packet& packet, Field first, Field la
 
 // --- Loading ---
 
-TiledAxis Follower::CutChannels(uint32_t channels, uint32_t unit) const {
+TiledAxis TileInference::CutChannels(uint32_t channels, uint32_t unit) const {
   const int64_t firstTile = flow_->Get(CFG_FLOW::first_tile_c);
   const int64_t nextTile = flow_->Get(CFG_FLOW::tile_c);
   TiledAxis axis = {channels, {{0, std::min<int64_t>(firstTile, channels)}}};
@@ -171,12 +180,12 @@ TiledAxis Follower::CutChannels(uint32_t channels, uint32_t unit) const {
   return axis;
 }
 
-void Follower::Load(const Packet& packet, Step& step) {
+void TileInference::Load(const Packet& packet, Step& step) {
   if (packet.Find(CommandId::SBLD_ACT1)) {
     TiledTensor tensor = {.type = GetType(*flow_, CFG_FLOW::data_type, CFG_FLOW::data_tc_en),
                           .batches = GetNumber(*flow_, CFG_FLOW::act_n)};
-    // If the tensor is resized after loading, CFG_FLOW has the tiles of the result. The engine
-    // finds out by itself which pixels of the tensor they need.
+    // With SBLD_BL, the tensor is resized after loading, and CFG_FLOW has the tiles of the result.
+    // No command tells which pixels of the loaded tensor each of them needs.
     if (packet.Find(CommandId::SBLD_BL)) {
       tensor.rows = MakeSingleTile(GetNumber(packet, SBLD_BL::input_act_h));
       tensor.columns = MakeSingleTile(GetNumber(packet, SBLD_BL::input_act_w));
@@ -184,13 +193,14 @@ void Follower::Load(const Packet& packet, Step& step) {
       tensor.rows = GetRows().CutFirstTensor();
       tensor.columns = GetColumns().CutFirstTensor();
     }
-    // SBLD loads lines of 16 bytes.
-    tensor.channels =
-        CutChannels(GetNumber(*flow_, CFG_FLOW::act_c), kUnitBytes / tensor.type.GetSize());
+    // SBLD loads lines of 16 bytes, so each tile must begin with a new line.
+    const uint32_t channelsOfLine = kUnitBytes / tensor.type.GetSize();
+    tensor.channels = CutChannels(GetNumber(*flow_, CFG_FLOW::act_c), channelsOfLine);
     step.result = WriteBuffer(packet, SBLD_CFG::act1_wsbuf_startaddr, SBLD_CFG::act1_wsbuf_endaddr,
                               std::move(tensor));
   }
 
+  // The second tensor of an element-wise operation comes from memory, or is what HSFL has kept.
   if (packet.Find(CommandId::SBLD_ACT2) || packet.Find(CommandId::SBLD_MH)) {
     buffer_[{packet.Get(SBLD_CFG::act2_wsbuf_startaddr),
              packet.Get(SBLD_CFG::act2_wsbuf_endaddr)}] = {.tensor = nullptr, .loader = &packet};
@@ -199,20 +209,20 @@ void Follower::Load(const Packet& packet, Step& step) {
 
 // --- Convolutions ---
 
-TiledTensor Follower::GetConvolutionInput(const Packet& packet,
-                                          const TiledTensorPtr& buffered) const {
+TiledTensor TileInference::GetConvolutionInput(const Packet& packet,
+                                               const TiledTensorPtr& buffered) const {
   TiledTensor input;
   if (buffered) {
     input = *buffered;
   } else {
-    // The first tile includes the padding, so both commands must agree about it.
+    // The tiles of CFG_FLOW include the padding, so it must have the same padding as CBLD_CFG.
     CheckAreSame(*flow_, CFG_FLOW::pad_top, packet, CBLD_CFG::pad_top);
     CheckAreSame(*flow_, CFG_FLOW::pad_bottom, packet, CBLD_CFG::pad_bottom);
     CheckAreSame(*flow_, CFG_FLOW::pad_left, packet, CBLD_CFG::pad_left);
     CheckAreSame(*flow_, CFG_FLOW::pad_right, packet, CBLD_CFG::pad_right);
     input.rows = GetRows().CutFirstTensor();
     input.columns = GetColumns().CutFirstTensor();
-    // The layers of a 3D convolution are the batches of its input.
+    // The input of a 3D convolution is a stack of images, which are the tensor's batches.
     const bool is3D = packet.Get(CBLD_CFG::conv3d_en) != 0;
     input.batches =
         is3D ? GetNumber(packet, CBLD_CFG::conv3d_di) : GetNumber(*flow_, CFG_FLOW::act_n);
@@ -222,9 +232,10 @@ TiledTensor Follower::GetConvolutionInput(const Packet& packet,
   return input;
 }
 
-TiledTensor Follower::ConvolveTiles(const Packet& packet, const TiledTensor& input) const {
-  // A tile in the share buffer can lack rows and columns that the windows need. HSFL has kept them
-  // from the tiles above and on the left, and CBLD loads them.
+TiledTensor TileInference::ConvolveTiles(const Packet& packet, const TiledTensor& input) const {
+  // For a tile in the share buffer, windows can reach into the tiles above and on the left. HSFL
+  // has kept the rows and columns at the edges of these tiles. The command CBLD_TH loads the rows,
+  // and CBLD_LH the columns.
   const uint32_t keptRows = GetNumber(packet, CBLD_TH::size_h);
   const uint32_t keptColumns = GetNumber(packet, CBLD_LH::size_w);
   if (keptRows + keptColumns > 0 && !hasKeptEdges_) {
@@ -241,19 +252,19 @@ TiledTensor Follower::ConvolveTiles(const Packet& packet, const TiledTensor& inp
 
   const auto [gridRows, gridColumns, _] = result.interleaving;
   if (packet.Get(CONV_CFG::dde_deconv_en)) {
-    // A transposed convolution computes a block of pixels from each window.
+    // A transposed convolution computes a block of gridRows x gridColumns pixels from each window.
     result.rows = rows.Enlarge(result.rows, gridRows);
     result.columns = columns.Enlarge(result.columns, gridColumns);
   } else if (packet.Get(CONV_CFG::dde_dilated_en)) {
-    // A dilated convolution computes separate grids of pixels (see Interleaving). Each tile begins
-    // with a pixel of the first grid.
+    // A dilated convolution computes gridRows x gridColumns separate grids of pixels (see
+    // Interleaving). Each tile must begin with a pixel of the first grid.
     rows.CheckBeginsAtMultiples(result.rows, gridRows);
     columns.CheckBeginsAtMultiples(result.columns, gridColumns);
   }
   return result;
 }
 
-void Follower::Convolve(const Packet& packet, Step& step) {
+void TileInference::Convolve(const Packet& packet, Step& step) {
   if (!loader_) throw CommandError("CBLD_CFG is missing");
   step.loader = std::exchange(loader_, nullptr);
   const Packet joined = Join(packet, *step.loader);
@@ -265,13 +276,13 @@ void Follower::Convolve(const Packet& packet, Step& step) {
   step.input = std::make_shared<const TiledTensor>(GetConvolutionInput(joined, step.buffered));
   TiledTensor result = ConvolveTiles(joined, *step.input);
 
-  // CFG_FLOW can cut the outputs of a convolution that loads the batch's first tensor. A packed
-  // filter has the weights of several neighbouring outputs side by side, and a tile has all of
-  // them.
+  // If the convolution loads the batch's first tensor, CFG_FLOW can cut its outputs, which are the
+  // channels of the result. A packed filter has the weights for a group of outputs side by side, so
+  // a tile can only begin with a new group.
   const uint32_t outputs = GetNumber(packet, CONV_CFG::dde_wt_k);
-  constexpr uint32_t kNeighbours[] = {16, 32, 64, 16};  // by dde_conv_weight_mode
-  const uint32_t neighbours = kNeighbours[packet.Get(CONV_CFG::dde_conv_weight_mode)];
-  result.channels = step.buffered ? MakeSingleTile(outputs) : CutChannels(outputs, neighbours);
+  constexpr uint32_t kOutputsOfGroup[] = {16, 32, 64, 16};  // by dde_conv_weight_mode
+  const uint32_t outputsOfGroup = kOutputsOfGroup[packet.Get(CONV_CFG::dde_conv_weight_mode)];
+  result.channels = step.buffered ? MakeSingleTile(outputs) : CutChannels(outputs, outputsOfGroup);
 
   if (packet.Get(CONV_CFG::rqu_direct2ewe)) {
     step.result = directResult_ = std::make_shared<const TiledTensor>(std::move(result));
@@ -283,9 +294,11 @@ void Follower::Convolve(const Packet& packet, Step& step) {
 
 // --- The engines that read the share buffer ---
 
-TiledTensorPtr Follower::GetSecondTensor(const Packet& packet, const BufferedTensor& buffered,
-                                         const TiledTensor& first) const {
+TiledTensorPtr TileInference::GetSecondTensor(const Packet& packet, const BufferedTensor& buffered,
+                                              const TiledTensor& first) const {
   const auto broadcast = static_cast<Broadcast>(packet.Get(EWE_CFG::broadcast_mode));
+
+  // The tiles are already known, unless SBLD loads this tensor as a second one.
   if (buffered.tensor) {
     const bool hasSameTiles = buffered.tensor->rows.tiles == first.rows.tiles &&
                               buffered.tensor->columns.tiles == first.columns.tiles;
@@ -295,7 +308,7 @@ TiledTensorPtr Follower::GetSecondTensor(const Packet& packet, const BufferedTen
     return buffered.tensor;
   }
 
-  // The command SBLD_MH loads what HSFL_M has kept.
+  // The command SBLD_MH loads what HSFL_M has kept at the same address on the chip.
   if (buffered.loader->Find(CommandId::SBLD_MH)) {
     const auto kept = kept_.find(buffered.loader->Get(SBLD_MH::start_addr1));
     if (kept == kept_.end()) {
@@ -304,14 +317,15 @@ TiledTensorPtr Follower::GetSecondTensor(const Packet& packet, const BufferedTen
     CheckKeptParts(*kept->second.shuffler, *kept->second.tensor, first);
   }
 
-  // SBLD loads the same tiles as those of the first tensor, except for what is broadcast.
+  // SBLD loads a tensor with the extents and tiles of the first one, except for the dimensions
+  // along which it is broadcast.
   TiledTensor second = first;
   if (broadcast == Broadcast::kPixel) second.rows = second.columns = MakeSingleTile(1);
   if (broadcast == Broadcast::kChannel) second.channels = MakeSingleTile(1);
   return std::make_shared<const TiledTensor>(std::move(second));
 }
 
-void Follower::ApplyFunctions(const Packet& packet, Step& step) {
+void TileInference::ApplyFunctions(const Packet& packet, Step& step) {
   step.input = packet.Get(EWE_CFG::rqu_acti_link)
                    ? std::exchange(directResult_, nullptr)
                    : ReadBuffer(packet, EWE_CFG::act1_rsbuf_startaddr, EWE_CFG::act1_rsbuf_endaddr);
@@ -330,7 +344,7 @@ void Follower::ApplyFunctions(const Packet& packet, Step& step) {
       WriteBuffer(packet, EWE_CFG::wsbuf_startaddr, EWE_CFG::wsbuf_endaddr, std::move(result));
 }
 
-void Follower::Pool(const Packet& packet, Step& step) {
+void TileInference::Pool(const Packet& packet, Step& step) {
   step.input = ReadBuffer(packet, POOL_CFG::rsbuf_startaddr, POOL_CFG::rsbuf_endaddr);
   TiledTensor result = *step.input;
   const FlowAxis rows = GetRows(), columns = GetColumns();
@@ -339,6 +353,8 @@ void Follower::Pool(const Packet& packet, Step& step) {
     case PoolFunction::kBilinear:
     case PoolFunction::kNearest:
     case PoolFunction::kNearestBefore:
+      // A resize can be fused with the operation before it. Otherwise it comes first in the batch,
+      // and CFG_FLOW has the tiles of its result.
       if (get(POOL_CFG::fuse_bl_en)) {
         result.rows = rows.Resize(result.rows, get(POOL_FUSE_BL::sfy_tile_31_0),
                                   get(POOL_FUSE_BL::output_layer_extend_h));
@@ -351,9 +367,9 @@ void Follower::Pool(const Packet& packet, Step& step) {
       break;
     default:
       if (get(POOL_CFG::global)) {
-        // Each pixel counts once.
-        rows.CheckAreWhole(result.rows, /*canOverlap=*/false);
-        columns.CheckAreWhole(result.columns, /*canOverlap=*/false);
+        // The result is computed from all tiles, which must have each pixel exactly once.
+        rows.CheckCoverTensor(result.rows, /*canOverlap=*/false);
+        columns.CheckCoverTensor(result.columns, /*canOverlap=*/false);
         result.rows = result.columns = MakeSingleTile(1);
       } else {
         result.rows = rows.SlideWindows(result.rows, {.before = get(POOL_CFG::pad_top),
@@ -370,7 +386,7 @@ void Follower::Pool(const Packet& packet, Step& step) {
       WriteBuffer(packet, POOL_CFG::wsbuf_startaddr, POOL_CFG::wsbuf_endaddr, std::move(result));
 }
 
-void Follower::Transpose(const Packet& packet, Step& step) {
+void TileInference::Transpose(const Packet& packet, Step& step) {
   step.input = ReadBuffer(packet, TNPS_CFG::rsbuf_startaddr, TNPS_CFG::rsbuf_endaddr);
   TiledTensor result = *step.input;
   std::swap(result.columns, result.channels);
@@ -379,22 +395,26 @@ void Follower::Transpose(const Packet& packet, Step& step) {
       WriteBuffer(packet, TNPS_CFG::wsbuf_startaddr, TNPS_CFG::wsbuf_endaddr, std::move(result));
 }
 
-void Follower::Store(const Packet& packet, Step& step) {
+void TileInference::Store(const Packet& packet, Step& step) {
   step.input = ReadBuffer(packet, STE_CFG::rsbuf_startaddr, STE_CFG::rsbuf_endaddr);
-  // If further operations follow on a store, they can need some rows twice.
+  // If this isn't the batch's last store, further operations follow. They can need some rows of
+  // this tensor in two tiles.
   const bool canOverlap = packet.Get(STE_CFG::flow_end) == 0;
-  GetRows().CheckAreWhole(step.input->rows, canOverlap);
-  GetColumns().CheckAreWhole(step.input->columns, canOverlap);
-  GetColumns().CheckAreWhole(step.input->channels, canOverlap);  // TNPS can have exchanged them
+  GetRows().CheckCoverTensor(step.input->rows, canOverlap);
+  GetColumns().CheckCoverTensor(step.input->columns, canOverlap);
+  // TNPS can have exchanged columns and channels, so the channels can also have tiles that don't
+  // fit together.
+  GetColumns().CheckCoverTensor(step.input->channels, canOverlap);
 }
 
-void Follower::KeepOnChip(const Packet& packet, Step& step) {
+void TileInference::KeepOnChip(const Packet& packet, Step& step) {
   step.input = ReadBuffer(packet, HSFL_CFG::rsbuf_startaddr, HSFL_CFG::rsbuf_endaddr);
   if (packet.Find(CommandId::HSFL_M)) {
     kept_[packet.Get(HSFL_M::start_addr1)] = {.tensor = step.input, .shuffler = &packet};
   }
 
-  // The packet for HSFL that keeps edges comes between those for CBLD and CONV, which read them.
+  // HSFL_R and HSFL_B keep the edges of tiles for a convolution. Their packet comes between those
+  // for CBLD and CONV, so `loader_` is the one that will load the edges.
   const bool keepsEdges = packet.Find(CommandId::HSFL_R) || packet.Find(CommandId::HSFL_B);
   if (keepsEdges && loader_) {
     CheckKeptEdges(*flow_, packet, *loader_, *step.input);
@@ -404,11 +424,11 @@ void Follower::KeepOnChip(const Packet& packet, Step& step) {
 
 }  // namespace
 
-std::vector<Step> FollowTiles(std::span<const Packet> batch) {
-  Follower follower;
+std::vector<Step> InferTiles(std::span<const Packet> batch) {
+  TileInference inference;
   std::vector<Step> steps;
   steps.reserve(batch.size());
-  for (const Packet& packet : batch) steps.push_back(follower.Follow(packet));
+  for (const Packet& packet : batch) steps.push_back(inference.InferStep(packet));
   return steps;
 }
 

@@ -1,6 +1,9 @@
-// Follows how the commands of a batch cut tensors into tiles. The accelerator computes a batch tile
-// by tile, and its engines hand the tiles to each other. The simulator computes whole tensors, so
-// wrong tiles don't change its results. They are found here instead.
+// Finds out into which tiles a batch cuts its tensors, and checks them. The accelerator computes a
+// batch tile by tile, and its engines hand the tiles to each other. The simulator computes whole
+// tensors, so its results don't show whether the tiles are right.
+//
+// Many names and comments here speak of engines, such as CBLD and HSFL. The enumeration Engine says
+// what each of them does.
 #pragma once
 
 #include <memory>
@@ -16,22 +19,22 @@ struct TiledTensor {
   Type type;
   uint32_t batches = 1;
   TiledAxis rows = {}, columns = {}, channels = {};
-  Interleaving interleaving = {};  // how STE stores the tensor
+  Interleaving interleaving = {};  // how STE will write the tensor to memory
 
   Extents GetExtents() const { return {batches, rows.extent, columns.extent, channels.extent}; }
 };
 using TiledTensorPtr = std::shared_ptr<const TiledTensor>;
 
-// A packet, and the tensors that its engine reads and writes. Members that don't apply to the
-// engine are nullptr.
+// A packet, and the tensors that its engine reads and writes. A member is nullptr if the engine has
+// no such packet or tensor.
 struct Step {
   const Packet* packet;
   // For CONV, the packet for CBLD that loads the input and the filter. For EWE, the packet for SBLD
   // that loads the second tensor.
   const Packet* loader = nullptr;
   TiledTensorPtr input = nullptr;  // the first tensor that the engine reads
-  // For CONV, the part of the input that comes from the share buffer, or nullptr if all of it comes
-  // from memory.
+  // For CONV, the tensor in the share buffer that is the input, or some channels of it. It is
+  // nullptr if the whole input comes from memory.
   TiledTensorPtr buffered = nullptr;
   // The second tensor of an element-wise operation, before it is broadcast.
   TiledTensorPtr second = nullptr;
@@ -39,8 +42,12 @@ struct Step {
   TiledTensorPtr result = nullptr;
 };
 
-// Returns a step for each packet of a batch, in their order. Throws CommandError if the tiles
-// contradict each other or the operations. `batch` must outlive the steps.
-std::vector<Step> FollowTiles(std::span<const Packet> batch);
+// Infers the tiles of all tensors in a batch: CFG_FLOW cuts the first tensor, and the operations
+// tell what becomes of its tiles. Returns a step for each packet, in their order. `batch` must
+// outlive the steps. Throws CommandError if
+// - the tiles contradict each other or the operations,
+// - a stored tensor isn't complete,
+// - an engine needs parts of earlier tiles that weren't kept for it.
+std::vector<Step> InferTiles(std::span<const Packet> batch);
 
 }  // namespace quiren::host::zuna3

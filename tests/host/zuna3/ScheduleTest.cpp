@@ -5,9 +5,10 @@
 #include <set>
 
 #include "host/platform/LogRecords.h"
+#include "host/zuna3/ConvolutionBuffer.h"
 #include "host/zuna3/EngineSignals.h"
 #include "host/zuna3/MemoryRegion.h"
-#include "host/zuna3/Places.h"
+#include "host/zuna3/TableMemory.h"
 #include "tests/host/zuna3/Stream.h"
 
 namespace quiren::host::zuna3 {
@@ -44,10 +45,11 @@ class Zuna3Schedule : public Zuna3Core {
     std::vector<Packet> batch;
     for (StreamReader reader(stream); auto packet = reader.Next();) batch.push_back(*packet);
     try {
-      const std::vector<Step> steps = FollowTiles(batch);
-      ShareBuffer().Check(batch);
-      CheckPlaces(steps);
-      CheckSignals(steps);
+      const std::vector<Step> steps = InferTiles(batch);
+      ShareBuffer().CheckBatch(batch);
+      CheckConvolutionBuffer(steps);
+      CheckTableMemory(steps);
+      CheckEngineSignals(steps);
       return "";
     } catch (const CommandError& error) {
       return error.what();

@@ -1,4 +1,4 @@
-// How the simulator of ZUNA 3.0 follows the tiles into which commands cut tensors.
+// How the simulator of ZUNA 3.0 checks the tiles into which commands cut tensors.
 
 #include "host/zuna3/Tiles.h"
 #include "tests/host/zuna3/Stream.h"
@@ -132,13 +132,13 @@ Batch Change(Batch batch, const Fields& changes) {
 
 class Zuna3Tiles : public Zuna3Core {
  protected:
-  // Follows the tiles of a batch. Returns the text of the error, or an empty one.
-  static std::string Follow(const Batch& batch) {
+  // Checks the tiles of a batch. Returns the text of the error, or an empty one.
+  static std::string CheckTiles(const Batch& batch) {
     const std::vector<uint32_t> stream = MakeStream({batch});
     std::vector<Packet> packets;
     for (StreamReader reader(stream); auto packet = reader.Next();) packets.push_back(*packet);
     try {
-      FollowTiles(packets);
+      InferTiles(packets);
       return "";
     } catch (const CommandError& error) {
       return error.what();
@@ -187,8 +187,8 @@ TEST_F(Zuna3Tiles, MustFitTogether) {
       {kTranspose, {{CFG_FLOW::tile_c, 12}}, "tile_c is 0xc: a tile begins at channel 28"},
   };
   for (const auto& [batch, changes, text] : kCases) {
-    EXPECT_EQ(Follow(batch), "") << "before the change for " << text;
-    EXPECT_THAT(Follow(Change(batch, changes)), testing::HasSubstr(text));
+    EXPECT_EQ(CheckTiles(batch), "") << "before the change for " << text;
+    EXPECT_THAT(CheckTiles(Change(batch, changes)), testing::HasSubstr(text));
   }
 }
 
