@@ -28,7 +28,7 @@ int64_t GetLongestTile(const TiledAxis& axis, int64_t keptRows = 0);
 // Returns whether a batch computes its tiles row by row, so that the next tile is normally the one
 // on the right. Otherwise it computes them column by column. `flow` is the batch's packet for CFG.
 inline bool WalksAlongRows(const Packet& flow) {
-  return flow.Get(CFG_FLOW::tile_walker_mode) % 2 == 0;
+  return flow.Get(CFG_FLOW::tile_walker_mode) % 2 == 0;  // the lowest bit tells the direction
 }
 
 // Computes the tiles of all tensors in a batch, along their rows or along their columns. The

@@ -14,8 +14,8 @@ constexpr PartFields kRowFields = {HSFL_M::first_tile_start_h, HSFL_M::first_til
 constexpr PartFields kColumnFields = {HSFL_M::first_tile_start_w, HSFL_M::first_tile_end_w,
                                       HSFL_M::start_w, HSFL_M::end_w};
 
-// Checks the rows of the kept parts, or their columns: in each tile, `kept` must have those of
-// `first`. `fields` are the fields for rows or for columns.
+// Checks the rows of the kept parts, or their columns. The part of each tile of `kept` must have
+// all rows that the same tile of `first` has. `fields` are the fields for rows or for columns.
 void CheckKeptAxis(const Packet& shuffler, const PartFields& fields, const TiledAxis& kept,
                    const TiledAxis& first) {
   if (kept.tiles.size() != first.tiles.size()) {

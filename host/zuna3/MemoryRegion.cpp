@@ -8,7 +8,8 @@ MemoryRegion::MemoryRegion(const zuna::Address& address, const zuna::TensorMemor
   const Extents& extents = layout.extents;
   if (extents.CountPixels() == 0 || extents.channels == 0) address.Refuse("its tensor is empty");
 
-  // So far, both members count from `address` on.
+  // So far, `bytes_` and `range_` count from `address` on. Let them count from address 0 of this
+  // process.
   const uint8_t* const begin = address.GetBytes(range_.begin, range_.end - range_.begin);
   const int64_t distance = reinterpret_cast<intptr_t>(begin) - range_.begin;
   bytes_.offset += distance;

@@ -147,7 +147,7 @@ std::vector<SourcePosition> GetLoadedPositions(const Packet& packet, const Regis
 // The fields of POOL_FUSE_BL that say where the columns (or rows) of a resized image lie in the
 // source. `scaleIsRegister` says whether `scale` holds the number of a register.
 struct FusedAxisFields {
-  POOL_FUSE_BL::Field scale, scaleIsRegister, furtherResults;
+  POOL_FUSE_BL::Field scale, scaleIsRegister, endRows;
 };
 constexpr FusedAxisFields kFusedColumns = {POOL_FUSE_BL::sfx_tile_31_0,
                                            POOL_FUSE_BL::sfx_tile_31_0_idf,
@@ -165,14 +165,14 @@ std::vector<SourcePosition> GetFusedPositions(const Packet& packet, const Regist
   const uint64_t scale = GetFieldOrRegister(packet, registers, axis.scale, axis.scaleIsRegister);
   if (scale == 0) Refuse(packet, axis.scale, "that is no scale");
 
-  // The field `furtherResults` says how many rows the result has from the last row of the source
-  // on.
+  // The field `endRows` says how many rows of the result lie at the last row of the source or
+  // behind it.
   const uint64_t rowsBeforeLast = CountResizedRowsBefore(scale, sourceRows - 1);
-  const uint64_t furtherRows = GetNumber(packet, axis.furtherResults);
-  const uint64_t resultRows = rowsBeforeLast + furtherRows;
+  const uint64_t endRows = GetNumber(packet, axis.endRows);
+  const uint64_t resultRows = rowsBeforeLast + endRows;
   constexpr uint64_t kMaxRows = 0xFFFF;
   if (resultRows == 0 || resultRows > kMaxRows) {
-    Refuse(packet, axis.furtherResults, fmt::format("the result has an extent of {}", resultRows));
+    Refuse(packet, axis.endRows, fmt::format("the result has an extent of {}", resultRows));
   }
 
   return zuna::GetSourcePositions(GetPoolFunction(packet), /*start=*/0, scale, sourceRows,

@@ -78,9 +78,9 @@ class StoredResult {
     return part;
   }
 
-  // A reshaped result has all elements in their order, but in one or more tensors with other
-  // extents
-  // ("groups"). The extents of a group are in the command STE_RESHAPE.
+  // A reshaped result has all elements in their order, but consists of one or more tensors with
+  // other extents. They are called groups here, and the command STE_RESHAPE has the extents of a
+  // group.
   template <class F>
   void VisitReshapedParts(F visit) const {
     if (packet_.Get(STE_RESHAPE::act_out_size_w) != extents_.columns) {

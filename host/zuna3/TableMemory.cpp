@@ -17,18 +17,20 @@ struct TableKind {
   bool isForConvolutions;
   int64_t memoryEnd;  // the end of the part of the memory that this kind can use
 };
-constexpr TableKind kTableKinds[] = {{CommandId::CFLD_CONV,
-                                      {CFLD_CONV::sram_startptr_0, CFLD_CONV::sram_startptr_1},
-                                      /*isForConvolutions=*/true,
-                                      /*memoryEnd=*/128},
-                                     {CommandId::CFLD_BN,
-                                      {CFLD_BN::sram_startptr_0, CFLD_BN::sram_startptr_1},
-                                      /*isForConvolutions=*/false,
-                                      /*memoryEnd=*/64},
-                                     {CommandId::CFLD_PRELU,
-                                      {CFLD_PRELU::sram_startptr_0, CFLD_PRELU::sram_startptr_1},
-                                      /*isForConvolutions=*/false,
-                                      /*memoryEnd=*/128}};
+constexpr TableKind kTableKinds[] = {
+    {CommandId::CFLD_CONV,
+     {CFLD_CONV::sram_startptr_0, CFLD_CONV::sram_startptr_1},
+     /*isForConvolutions=*/true,
+     /*memoryEnd=*/128},
+    {CommandId::CFLD_BN,
+     {CFLD_BN::sram_startptr_0, CFLD_BN::sram_startptr_1},
+     /*isForConvolutions=*/false,
+     /*memoryEnd=*/64},
+    {CommandId::CFLD_PRELU,
+     {CFLD_PRELU::sram_startptr_0, CFLD_PRELU::sram_startptr_1},
+     /*isForConvolutions=*/false,
+     /*memoryEnd=*/128},
+};
 
 // The part of a memory that holds a table.
 struct TableRange {

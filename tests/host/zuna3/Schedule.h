@@ -20,8 +20,8 @@ inline void FillField(std::span<uint32_t> stream, const Packet& packet, AnyField
   EXPECT_TRUE(InfoOf(field).Write(words, value)) << InfoOf(field).name;
 }
 
-// Lets CBLD know about the convolution what CONV knows: in what type it reads, and its windows.
-// Lets CONV know where CBLD puts the input and the filter.
+// Fills in the fields in which the packets for CBLD and CONV must agree: the type of the input, the
+// windows, and where the input and the filter lie in the convolution buffer.
 inline void FillLoader(std::span<uint32_t> stream, const Packet& loader,
                        const Packet& convolution) {
   const auto get = [&](CONV_CFG::Field field) { return convolution.Get(field); };
@@ -99,7 +99,7 @@ inline void FillSignals(std::span<uint32_t> stream, const std::vector<Packet>& b
     const auto fillIf = [&](bool condition, AnyField field) {
       if (condition) FillField(stream, packet, field, 1);
     };
-    fillIf(true, CFLD_CFG::buf_ctrl_mode);  // tables have a single place
+    fillIf(true, CFLD_CFG::buf_ctrl_mode);  // tables aren't double-buffered
     fillIf(packet.Find(CommandId::CFLD_CONV), CFLD_CFG::wakeup_cfld_conv);
     fillIf(hasCommand(CommandId::CFLD_CONV), CONV_CFG::dde_wait_cfld_conv);
     fillIf(packet.Find(CommandId::CFLD_PRELU), CFLD_CFG::wakeup_cfld_ewe_const);

@@ -1,5 +1,5 @@
-// How the simulator of ZUNA 3.0 checks that engines and cores wait for each other, and that data
-// has places of its own in the chip's buffers.
+// How the simulator of ZUNA 3.0 checks that engines and cores wait for each other, and that data on
+// the chip doesn't overwrite other data that is still needed.
 
 #include <random>
 #include <set>
@@ -57,9 +57,9 @@ class Zuna3Schedule : public Zuna3Core {
   }
 };
 
-TEST_F(Zuna3Schedule, EnginesWaitForEachOtherAndHavePlacesOfTheirOwn) {
+TEST_F(Zuna3Schedule, EnginesWaitForEachOtherAndOverwriteNothing) {
   // Returns the fields for CBLD and CONV of a convolution with windows of `size` x `size` pixels
-  // and 16 outputs. CBLD puts the filter behind row `filter` of the convolution buffer.
+  // and 16 outputs. CBLD loads the filter into the convolution buffer, from row `filter` on.
   const auto load = [](int64_t padding, int64_t filter) {
     return Fields{{CBLD_CFG::pad_top, padding},  {CBLD_CFG::pad_bottom, padding},
                   {CBLD_CFG::pad_left, padding}, {CBLD_CFG::pad_right, padding},
@@ -78,10 +78,10 @@ TEST_F(Zuna3Schedule, EnginesWaitForEachOtherAndHavePlacesOfTheirOwn) {
                   {CONV_CFG::conv_bias_en, 1},
                   {CONV_CFG::rqu_wsbuf_startaddr, bank}};
   };
-  const auto loadTable = [](int64_t place) {
+  const auto loadTable = [](int64_t position) {
     return Fields{{CFLD_CFG::oc, 16},
-                  {CFLD_CONV::sram_startptr_0, place},
-                  {CFLD_CONV::sram_startptr_1, place}};
+                  {CFLD_CONV::sram_startptr_0, position},
+                  {CFLD_CONV::sram_startptr_1, position}};
   };
 
   // Two convolutions of 8 x 4 pixels. The first one computes 5 rows and then 3. With its windows of
