@@ -194,55 +194,61 @@ void Softmax(const vpu::SoftmaxParams& params, const Call& call) {
   Compute({Op::kSoftmax, {.axis = ToAxis(axisFromInnermost), .beta = beta}}, {&x}, y);
 }
 
-// ---- Schedules ----------------------------------------------------------------------------------
+// ---- Checks of tiles: see Tiles.h ---------------------------------------------------------------
 
-void FollowSchedule(const vpu::ReluParams& params, const Call& call) {
-  FollowInPlace(params, call);
+void CheckTiles(const vpu::ReluParams& params, const Call& call) {
+  CheckTilesInPlace(params, call);
 }
 
-// These operations have a table with a result for each byte.
-void FollowSchedule(const vpu::LogisticParams& params, const Call& call) {
-  FollowInPlace(params, call, /*tableSize=*/256);
+// The DSP looks up the results of the next two operations in a table with an entry for each of the
+// 256 values of an 8-bit element.
+void CheckTiles(const vpu::LogisticParams& params, const Call& call) {
+  CheckTilesInPlace(params, call, /*tableSize=*/256);
 }
-void FollowSchedule(const vpu::TanhParams& params, const Call& call) {
-  FollowInPlace(params, call, /*tableSize=*/256);
-}
-
-void FollowSchedule(const vpu::PReluParams& params, const Call& call) {
-  FollowInPlace(params, call, /*tableSize=*/params.tile.d);  // the slopes
+void CheckTiles(const vpu::TanhParams& params, const Call& call) {
+  CheckTilesInPlace(params, call, /*tableSize=*/256);
 }
 
-// Follows an operation that doesn't write its result over the operand.
+// Here, the table has the slope of each channel.
+void CheckTiles(const vpu::PReluParams& params, const Call& call) {
+  CheckTilesInPlace(params, call, /*tableSize=*/params.tile.d);
+}
+
+// Checks the tiles of an operation with one operand, which writes its result into a buffer of its
+// own.
 template <class Params>
-static void FollowUnary(const Params& params, uint64_t elementSize, const Call& call) {
+static void CheckTilesOfUnary(const Params& params, uint64_t elementSize, const Call& call) {
   const Extents tile = ToExtents(params.outpTile);
-  const uint64_t tiles = CountAllTiles("outpTile", ToExtents(params.output, params.batchOut), tile);
+  const uint64_t tileCount =
+      CountAllTiles("outpTile", ToExtents(params.output, params.batchOut), tile);
   const uint64_t size = Multiply(GetVolume(tile), elementSize);
   LocalMemory memory(call.bankSizes);
   memory.Place(params.bankInd, {"result", size});
-  memory.Place(GetOtherBank(params.bankInd, tiles), {"operand", size});
-  memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
+  memory.Place(GetBankOfSecondBuffer(params.bankInd, tileCount), {"operand", size});
+  memory.ExpectReserved("memTileSize", params.memTileSize, params.bankInd);
 }
 
-void FollowSchedule(const vpu::HardSwishParams& params, const Call& call) {
-  FollowUnary(params, /*elementSize=*/1, call);
+void CheckTiles(const vpu::HardSwishParams& params, const Call& call) {
+  CheckTilesOfUnary(params, /*elementSize=*/1, call);
 }
-void FollowSchedule(const vpu::TensorArithmeticParams& params, const Call& call) {
-  FollowUnary(params, params.elemSize, call);
+void CheckTiles(const vpu::TensorArithmeticParams& params, const Call& call) {
+  CheckTilesOfUnary(params, params.elemSize, call);
 }
-void FollowSchedule(const vpu::TensorArithmeticQuantParams& params, const Call& call) {
-  FollowUnary(params, params.elemSize, call);
+void CheckTiles(const vpu::TensorArithmeticQuantParams& params, const Call& call) {
+  CheckTilesOfUnary(params, params.elemSize, call);
 }
 
-void FollowSchedule(const vpu::SoftmaxParams& params, const Call& call) {
+void CheckTiles(const vpu::SoftmaxParams& params, const Call& call) {
   const Extents tile = ToExtents(params.outTile);
   const Extents counts = CountTiles("outTile", ToExtents(params.input, params.batch), tile);
-  ExpectWhole("outTile", params.axis - 1, counts);
+  ExpectWholeAxis("outTile", params.axis - 1, counts);  // the record counts axes from 1
+
+  constexpr uint64_t kTableSize = 1024;
   LocalMemory memory(call.bankSizes);
   memory.Place(params.bankInd, {"outTile", Multiply(GetVolume(tile), params.elemSize)},
-               params.doubleBuf ? 2 : 1);
-  memory.Place(params.bankInd, {"table", 1024});
-  memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
+               /*copies=*/params.doubleBuf ? 2 : 1);
+  memory.Place(params.bankInd, {"table", kTableSize});
+  memory.ExpectReserved("memTileSize", params.memTileSize, params.bankInd);
 }
 
 }  // namespace quiren::host::xrp

@@ -232,23 +232,28 @@ void FindKeypoints(const vpu::HeatmapParams& params, const Call& call) {
   WriteCorners(call, kPositions, results[kPositions], isFloat16);
 }
 
-// ---- Schedules ----------------------------------------------------------------------------------
+// ---- Checks of tiles: see Tiles.h ---------------------------------------------------------------
 
-void FollowSchedule(const vpu::BoxTransformParams& params, const Call& call) {
+// The first two operations compute all boxes at once, so there is only their memory to check.
+
+void CheckTiles(const vpu::BoxTransformParams& params, const Call& call) {
   const uint64_t boxes = params.tot_num_rois, results = Multiply(boxes, params.num_classes);
   constexpr size_t kBoxSize = 4 * sizeof(uint16_t);
   LocalMemory memory(call.bankSizes);
   const size_t bank = params.bankInd, otherBank = 1 - bank;
   memory.Place(bank, {"deltas", Multiply(results, 4, params.elemSize)});
   memory.Place(bank, {"boxes", Multiply(boxes, kBoxSize)});
+  // In half precision, the image numbers lie in another bank than with 8 bits. Their buffer has
+  // 1024 bytes more than the numbers need.
   memory.Place(params.elemSize == 2 ? otherBank : bank,
                {"image numbers", Multiply(boxes, sizeof(int32_t)) + 1024});
   memory.Place(otherBank, {"results", Multiply(results, kBoxSize)});
-  memory.ExpectTotal("memTileSize", params.memTileSize, bank);
-  memory.ExpectTotal("memTileSize", params.memTileSize, otherBank);
+  // The record reserves equally many bytes in both banks.
+  memory.ExpectReserved("memTileSize", params.memTileSize, bank);
+  memory.ExpectReserved("memTileSize", params.memTileSize, otherBank);
 }
 
-void FollowSchedule(const vpu::BoxNmsParams& params, const Call& call) {
+void CheckTiles(const vpu::BoxNmsParams& params, const Call& call) {
   const uint64_t boxes = params.totNumRois, kept = params.outNumRois;
   const uint64_t scores = Multiply(boxes, params.numClasses);
   const uint64_t boxSize = Multiply(params.roiDims, sizeof(uint16_t));
@@ -261,24 +266,27 @@ void FollowSchedule(const vpu::BoxNmsParams& params, const Call& call) {
                             {"kept scores", kept * params.elemSize},
                             {"kept boxes", kept * boxSize},
                             {"kept image numbers", kept * sizeof(int32_t)}};
-  LocalMemory(call.bankSizes).Distribute(params.banksInfo, buffers);
+  LocalMemory(call.bankSizes).PlaceAsRecorded(params.banksInfo, buffers);
 }
 
-void FollowSchedule(const vpu::HeatmapParams& params, const Call& call) {
+// Checks the tiles of FindKeypoints. The input has a heat map for each keypoint of each box:
+// the keypoints are its channels, and the boxes are its images. Tiles can't cut a heat map.
+void CheckTiles(const vpu::HeatmapParams& params, const Call& call) {
   const Extents tile = ToExtents(params.inTile);
   const Extents counts = CountTiles("inTile", ToExtents(params.input), tile);
-  ExpectWhole("inTile", kColumns, counts);
-  ExpectWhole("inTile", kRows, counts);
-  ExpectEqual("outTile", ToExtents(params.outTile),
-              {params.output.d, tile[kChannels], tile[kImages], 1});
+  ExpectWholeAxis("inTile", kColumns, counts);
+  ExpectWholeAxis("inTile", kRows, counts);
+  const uint64_t keypoints = tile[kChannels], boxes = tile[kImages];
+  ExpectEqual("outTile", ToExtents(params.outTile), {params.output.d, keypoints, boxes, 1});
 
-  const uint64_t points = Multiply(tile[kChannels], tile[kImages]);
+  const uint64_t heatMaps = Multiply(keypoints, boxes);
   LocalMemory memory(call.bankSizes);
-  const size_t bank = memory.GetSmallerBank();
-  memory.Place(1 - bank, {"inTile", Multiply(GetVolume(tile), params.elemSize)});
-  memory.Place(bank, {"scores", Multiply(points, params.elemSize)});
-  memory.Place(bank, {"boxes", Multiply(tile[kImages], 4 * sizeof(uint16_t))});
-  memory.Place(bank, {"points", Multiply(points, params.output.d, sizeof(uint16_t))});
+  const size_t resultBank = memory.GetSmallerBank(), inputBank = 1 - resultBank;
+  memory.Place(inputBank, {"inTile", Multiply(GetVolume(tile), params.elemSize)});
+  memory.Place(resultBank, {"scores", Multiply(heatMaps, params.elemSize)});
+  memory.Place(resultBank, {"boxes", Multiply(boxes, 4 * sizeof(uint16_t))});
+  memory.Place(resultBank, {"points", Multiply(heatMaps, params.output.d, sizeof(uint16_t))});
+  // This record reserves memory in both banks together.
   ExpectRoom("memTileSize", params.memTileSize, memory.GetUsed(0) + memory.GetUsed(1));
 }
 

@@ -48,56 +48,70 @@ void Cast(const vpu::CastParams& params, const Call& call) {
   Compute({Op::kCast}, {&x}, GetOutput(call, 0, dims, getType(params.outDataType)));
 }
 
-// ---- Schedules ----------------------------------------------------------------------------------
+// ---- Checks of tiles: see Tiles.h ---------------------------------------------------------------
 
-void FollowSchedule(const vpu::RequantParams& params, const Call& call) {
-  FollowInPlace(params, call);
+void CheckTiles(const vpu::RequantParams& params, const Call& call) {
+  CheckTilesInPlace(params, call);
 }
 
-// The tiles of the following operations are parts of a tensor that counts as flat.
+// The following conversions cut a tensor as if it had only one axis, so the size of a tile is a
+// number of bytes or elements. The records name only one bank. If the result has a buffer of its
+// own, it lies in another bank than the input.
 
-void FollowSchedule(const vpu::QuantizeParams& params, const Call& call) {
+// Checks the tiles of a conversion from floats to 8 bits.
+void CheckTiles(const vpu::QuantizeParams& params, const Call& call) {
   const uint64_t count = GetVolume(ToExtents(params.input));
   ExpectEqual("TotInSize", params.TotInSize, Multiply(count, params.inEleSize));
-  ExpectFlatTiles("TileSize", params.TileSize, params.TotTiles, params.TotInSize);
-  ExpectEqual("OutTileSize", params.OutTileSize,
-              params.TileSize / params.inEleSize * params.outEleSize);
+  ExpectCoverage("TileSize", params.TileSize, params.TotTiles, params.TotInSize);
+  const uint32_t elementsOfTile = params.TileSize / params.inEleSize;
+  ExpectEqual("OutTileSize", params.OutTileSize, elementsOfTile * params.outEleSize);
+
   LocalMemory memory(call.bankSizes);
-  memory.ExpectSizes("dramSize", params.dramSize[0], params.dramSize[1]);
-  memory.Place(params.bankIdx, {"TileSize", params.TileSize});
-  memory.Place(1 - params.bankIdx, {"OutTileSize", params.OutTileSize});
+  memory.ExpectBankSizes("dramSize", params.dramSize[0], params.dramSize[1]);
+  const size_t inputBank = params.bankIdx, resultBank = 1 - inputBank;
+  memory.Place(inputBank, {"TileSize", params.TileSize});
+  memory.Place(resultBank, {"OutTileSize", params.OutTileSize});
 }
 
-void FollowSchedule(const vpu::DequantizeParams& params, const Call& call) {
+// Checks the tiles of a conversion from 8 bits to floats. Here, TileSize and bankIdx are about the
+// result. The other bank also has a table.
+void CheckTiles(const vpu::DequantizeParams& params, const Call& call) {
   const uint64_t count = GetVolume(ToExtents(params.input));
   ExpectEqual("TotOutSize", params.TotOutSize, Multiply(count, params.outEleSize));
-  ExpectFlatTiles("TileSize", params.TileSize, params.TotTiles, params.TotOutSize);
-  ExpectEqual("InTileSize", params.InTileSize,
-              params.TileSize / params.outEleSize * params.inEleSize);
+  ExpectCoverage("TileSize", params.TileSize, params.TotTiles, params.TotOutSize);
+  const uint32_t elementsOfTile = params.TileSize / params.outEleSize;
+  ExpectEqual("InTileSize", params.InTileSize, elementsOfTile * params.inEleSize);
+
   LocalMemory memory(call.bankSizes);
-  memory.ExpectSizes("dramSize", params.dramSize[0], params.dramSize[1]);
-  memory.Place(params.bankIdx, {"TileSize", params.TileSize});
-  memory.Place(1 - params.bankIdx, {"table", params.lutDqSize});
-  memory.Place(1 - params.bankIdx, {"InTileSize", params.InTileSize});
+  memory.ExpectBankSizes("dramSize", params.dramSize[0], params.dramSize[1]);
+  const size_t resultBank = params.bankIdx, inputBank = 1 - resultBank;
+  memory.Place(resultBank, {"TileSize", params.TileSize});
+  memory.Place(inputBank, {"table", params.lutDqSize});
+  memory.Place(inputBank, {"InTileSize", params.InTileSize});
 }
 
-void FollowSchedule(const vpu::TypeConvertParams& params, const Call& call) {
-  ExpectFlatTiles("tileShape", params.tileShape, params.tileNumber,
-                  GetVolume(ToExtents(params.input)));
+// Checks the tiles of a conversion between signed and unsigned 8-bit elements.
+void CheckTiles(const vpu::TypeConvertParams& params, const Call& call) {
+  ExpectCoverage("tileShape", params.tileShape, params.tileNumber,
+                 GetVolume(ToExtents(params.input)));
   LocalMemory memory(call.bankSizes);
-  memory.Place(params.bankInd, {"tileShape", params.tileShape}, params.doubleBuffer ? 2 : 1);
+  memory.Place(params.bankInd, {"tileShape", params.tileShape},
+               /*copies=*/params.doubleBuffer ? 2 : 1);
 }
 
-void FollowSchedule(const vpu::CastParams& params, const Call& call) {
+// Checks the tiles of a conversion between any two types.
+void CheckTiles(const vpu::CastParams& params, const Call& call) {
   const uint64_t count = GetVolume(ToExtents(params.input));
   ExpectEqual("TotInSize", params.TotInSize, Multiply(count, params.inEleSize));
   ExpectEqual("TotOutSize", params.TotOutSize, Multiply(count, params.outEleSize));
-  ExpectFlatTiles("MaxInTileSize", params.MaxInTileSize, params.TotTiles, params.TotInSize);
-  ExpectFlatTiles("MaxOutTileSize", params.MaxOutTileSize, params.TotTiles, params.TotOutSize);
+  ExpectCoverage("MaxInTileSize", params.MaxInTileSize, params.TotTiles, params.TotInSize);
+  ExpectCoverage("MaxOutTileSize", params.MaxOutTileSize, params.TotTiles, params.TotOutSize);
+
   LocalMemory memory(call.bankSizes);
-  memory.ExpectSizes("dramSize", params.dramSize[0], params.dramSize[1]);
-  memory.Place(params.bankInd, {"MaxInTileSize", params.MaxInTileSize}, /*copies=*/2);
-  memory.Place(1 - params.bankInd, {"MaxOutTileSize", params.MaxOutTileSize}, /*copies=*/2);
+  memory.ExpectBankSizes("dramSize", params.dramSize[0], params.dramSize[1]);
+  const size_t inputBank = params.bankInd, resultBank = 1 - inputBank;
+  memory.Place(inputBank, {"MaxInTileSize", params.MaxInTileSize}, /*copies=*/2);
+  memory.Place(resultBank, {"MaxOutTileSize", params.MaxOutTileSize}, /*copies=*/2);
 }
 
 }  // namespace quiren::host::xrp

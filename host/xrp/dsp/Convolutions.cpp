@@ -440,38 +440,52 @@ void Pool(const vpu::PoolParams& params, const Call& call) {
   Compute({params.type == kAverage ? Op::kAveragePool : Op::kMaxPool, attributes}, {&x}, y);
 }
 
-// ---- Schedules ----------------------------------------------------------------------------------
+// ---- Checks of tiles: see Tiles.h ---------------------------------------------------------------
 
 namespace {
 
-// Returns how many pixels of an image `outputs` neighbouring outputs read along an axis. `window`
-// is the number of pixels that one output spans.
-uint64_t GetSpan(uint64_t outputs, uint64_t stride, uint64_t window) {
-  return (outputs - 1) * stride + window;
+// Returns how many neighbouring pixels a window covers along an axis. With its gaps, a window of 3
+// weights and the dilation 2 covers 5 pixels.
+uint64_t GetWindowExtent(uint64_t weights, uint64_t dilation) {
+  return (weights - 1) * dilation + 1;
 }
 
-// How many tiles a convolution has, and how many bytes its buffers need.
+// Returns how many neighbouring pixels of the input are read, along an axis, for a tile that has
+// `tile` pixels of the result. For example, 2 windows of 3 pixels with the stride 1 read 4 pixels.
+uint64_t CountReadPixels(uint64_t tile, uint64_t stride, uint64_t windowExtent) {
+  return (tile - 1) * stride + windowExtent;
+}
+
+// The tiles of a convolution, and the buffers that each tile needs.
 struct ConvolutionTiles {
-  Extents counts;
+  Extents counts;  // how many tiles of the result lie side by side
   bool isDepthwise = false;
-  bool canLoadNextFilter = true;  // whether the DSP can load a filter while it uses another one
-  uint64_t biases, image, result, filter;
+  bool loadsNextFilter = true;  // whether the DSP loads a filter while it computes with another one
+  // The sizes of the buffers, in bytes.
+  uint64_t biases;  // of all output channels
+  uint64_t image;   // the part of the input that a tile reads
+  uint64_t result;
+  uint64_t filter;       // the weights for the output channels of a tile
   uint64_t scratch = 0;  // for intermediate results
 };
 
-// Places the buffers of a convolution where `info` says. `others` are those that only some
-// convolutions have.
-void PlaceConvolution(const vpu::BanksInfo& info, const ConvolutionTiles& tiles,
-                      std::initializer_list<Buffer> others, const Call& call) {
+// Checks that all buffers of a convolution fit into the banks that `info` has chosen for them. In
+// `others`, the caller adds buffers that only some convolutions have.
+void PlaceBuffers(const vpu::BanksInfo& info, const ConvolutionTiles& tiles,
+                  std::initializer_list<Buffer> others, const Call& call) {
   const Extents& counts = tiles.counts;
   const bool cutsChannels = counts[kChannels] > 1;
   const bool cutsPixels = Multiply(counts[kColumns], counts[kRows], counts[kImages]) > 1;
 
-  // While the DSP computes a tile, it stores the one before, and loads what the next one needs.
+  // While the DSP computes a tile, it stores the one before, and loads what the next one needs. If
+  // the tiles only cut the output channels, all of them read the same part of the input, which is
+  // loaded once. But in a depthwise convolution, other output channels read other input channels.
   const bool hasNextImage = cutsPixels || (cutsChannels && tiles.isDepthwise);
   const bool hasNextResult = cutsPixels || cutsChannels;
-  const bool hasNextFilter = cutsChannels && tiles.canLoadNextFilter;
-  constexpr size_t kCommon = 7, kMostOthers = 3;
+  // Only tiles with other output channels need another filter.
+  const bool hasNextFilter = cutsChannels && tiles.loadsNextFilter;
+
+  constexpr size_t kCommon = 7, kMostOthers = 3;  // numbers of buffers
   std::array<Buffer, kCommon + kMostOthers> buffers = {
       {{"biases", tiles.biases},
        {"image", tiles.image},
@@ -481,48 +495,56 @@ void PlaceConvolution(const vpu::BanksInfo& info, const ConvolutionTiles& tiles,
        {"filter", tiles.filter},
        {"next filter", hasNextFilter ? tiles.filter : 0}}};
   std::ranges::copy(others, &buffers[kCommon]);
-  LocalMemory(call.bankSizes).Distribute(info, std::span(buffers).first(kCommon + others.size()));
+  LocalMemory(call.bankSizes)
+      .PlaceAsRecorded(info, std::span(buffers).first(kCommon + others.size()));
 }
 
-// Returns the size of a table with a number for each output, such as the multipliers of their
-// scales. Returns 0 if they don't have a scale each.
+// Returns the size of a table with a number for each output channel, such as the multipliers of the
+// channels' scales. Returns 0 if the channels have no scales of their own.
 uint64_t GetScalesSize(const Convolution& convolution) {
   return convolution.isPerChannel ? Multiply(convolution.output.d, sizeof(int32_t)) : 0;
 }
 
-// Returns the tiles of a convolution whose program stores everything without padding.
-ConvolutionTiles GetDenseTiles(const vpu::ConvParams& params, const Convolution& convolution) {
+// Returns the tiles of a convolution, without the padding that some of the DSP's programs add to
+// their buffers.
+ConvolutionTiles GetUnpaddedTiles(const vpu::ConvParams& params, const Convolution& convolution) {
   const Extents tile = ToExtents(params.tile);
   const Extents counts = CountTiles("tile", ToExtents(convolution.output), tile);
   const bool isDepthwise = convolution.filter.isDepthwise;
   const uint64_t elementSize = GetProgram(params) == kFloat16Program ? 2 : 1;
-  const uint64_t width = GetSpan(tile[kColumns], params.stride, params.kernelW);
-  const uint64_t height = GetSpan(tile[kRows], params.stride, params.kernelH);
-  const uint64_t channels = isDepthwise ? tile[kChannels] : params.input.d;
+
+  const uint64_t readColumns = CountReadPixels(tile[kColumns], params.stride, params.kernelW);
+  const uint64_t readRows = CountReadPixels(tile[kRows], params.stride, params.kernelH);
+  const uint64_t readChannels = isDepthwise ? tile[kChannels] : params.input.d;
+  // Biases are 32-bit integers, or have half precision.
+  const uint64_t biases = Multiply(params.output.d, sizeof(int32_t)) / elementSize;
+  const uint64_t filter =
+      Multiply(params.kernelW, params.kernelH, params.input.d, tile[kChannels], elementSize);
+  const bool loadsNextFilter = params.flags >> 6 & 1;
   return {.counts = counts,
           .isDepthwise = isDepthwise,
-          .canLoadNextFilter = isDepthwise || (params.flags >> 6 & 1),
-          .biases = Multiply(params.output.d, sizeof(int32_t)) / elementSize,
-          .image = Multiply(width, height, channels, elementSize),
+          .loadsNextFilter = isDepthwise || loadsNextFilter,
+          .biases = biases,
+          .image = Multiply(readColumns, readRows, readChannels, elementSize),
           .result = Multiply(GetVolume(tile), elementSize),
-          .filter = Multiply(params.kernelW, params.kernelH, params.input.d, tile[kChannels],
-                             elementSize)};
+          .filter = filter};
 }
 
 }  // namespace
 
-void FollowSchedule(const vpu::ConvParams& params, const Call& call) {
+void CheckTiles(const vpu::ConvParams& params, const Call& call) {
   const Convolution convolution = DescribeConvolution(params, call.record.opType);
-  ConvolutionTiles tiles = GetDenseTiles(params, convolution);
-  const uint64_t outputs = params.tile.d, inputs = params.input.d;
+  ConvolutionTiles tiles = GetUnpaddedTiles(params, convolution);
+  const uint64_t outputs = params.tile.d, inputs = params.input.d;  // numbers of channels
   const uint64_t pixels = Multiply(params.tile.w, params.tile.h);
-  const uint64_t taps = Multiply(params.kernelW, params.kernelH);
+  const uint64_t windowPixels = Multiply(params.kernelW, params.kernelH);
   const uint64_t scales = GetScalesSize(convolution);
 
-  // Most programs pad some of their buffers, or need memory for intermediate results.
+  // Most programs pad some of their buffers, or need scratch memory, such as a 32-bit sum for each
+  // pixel of the tile.
   switch (GetProgram(params)) {
     case kTilesProgram:
-      tiles.filter = Multiply(taps, inputs, Align(outputs, 64));
+      tiles.filter = Multiply(windowPixels, inputs, Align(outputs, 64));
       tiles.scratch = convolution.isPerChannel ? 0 : Multiply(pixels, sizeof(int32_t));
       break;
     case kTwoHalvesProgram1:
@@ -533,7 +555,7 @@ void FollowSchedule(const vpu::ConvParams& params, const Call& call) {
       tiles.filter = Multiply(filterOfOutput, outputs);
       tiles.result = Multiply(paddedPixels, outputs);
       tiles.scratch = Multiply(paddedPixels, sizeof(int32_t));
-      if (taps == 1 && inputs % 8 == 0) {
+      if (windowPixels == 1 && inputs % 8 == 0) {
         tiles.image += 2 * filterOfOutput;
       } else {
         tiles.scratch += Multiply(filterOfOutput, paddedPixels);
@@ -542,79 +564,87 @@ void FollowSchedule(const vpu::ConvParams& params, const Call& call) {
     }
     case k3x3Program:
     case k1x1Program:
-    case kFirstLayerProgram:
+    case kFirstLayerProgram: {
       ExpectEqual("banksMode", params.banks_info.banksMode, kSeparateBanks);
+      // The scratch memory has room for the unpadded image, too.
       tiles.scratch = tiles.image + Multiply(pixels, sizeof(int32_t));
-      tiles.image = tiles.image / inputs * (inputs | 1);  // pads the channels to an odd number
+      const uint64_t paddedInputs = inputs | 1;  // the next odd number, if it is even
+      tiles.image = tiles.image / inputs * paddedInputs;
       break;
+    }
     case kPlainProgram:
     case kFloat16Program:
+      // The tiles of these programs have a single pixel.
       ExpectEqual("tile.w", params.tile.w, 1);
       ExpectEqual("tile.h", params.tile.h, 1);
       break;
     case kDepthwiseProgram:
-      // This program has no buffer for intermediate results, not even an empty one.
-      tiles.filter = Multiply(taps, Align(outputs, 64));
-      return PlaceConvolution(params.banks_info, tiles,
-                              {{"multipliers", scales}, {"shifts", scales}}, call);
+      tiles.filter = Multiply(windowPixels, Align(outputs, 64));
+      // In its list of buffers, this program has no scratch memory, not even with the size 0.
+      return PlaceBuffers(params.banks_info, tiles, {{"multipliers", scales}, {"shifts", scales}},
+                          call);
     default:
       break;
   }
-  PlaceConvolution(params.banks_info, tiles,
-                   {{"scratch memory", tiles.scratch}, {"multipliers", scales}, {"shifts", scales}},
-                   call);
+  PlaceBuffers(params.banks_info, tiles,
+               {{"scratch memory", tiles.scratch}, {"multipliers", scales}, {"shifts", scales}},
+               call);
 }
 
-void FollowSchedule(const vpu::DilatedConvParams& params, const Call& call) {
+void CheckTiles(const vpu::DilatedConvParams& params, const Call& call) {
   const Convolution convolution = DescribeConvolution(params, call.record.opType);
   const Extents tile = ToExtents(params.tile);
   const bool isDepthwise = convolution.filter.isDepthwise;
 
-  // With its gaps, a window of 3 x 3 weights and the dilation 2 spans 5 x 5 pixels.
-  const auto getSpan = [&](uint64_t outputs, uint64_t taps) {
-    return GetSpan(outputs, params.stride, GetSpan(taps, params.dilation, /*window=*/1));
-  };
-  const uint64_t imagePixels =
-      Multiply(getSpan(tile[kColumns], params.kernelW), getSpan(tile[kRows], params.kernelH));
-  const ConvolutionTiles tiles = {
-      .counts = CountTiles("tile", ToExtents(convolution.output), tile),
-      .isDepthwise = isDepthwise,
-      .canLoadNextFilter = isDepthwise,
-      .biases = Multiply(params.output.d, sizeof(int32_t)),
-      .image = Multiply(imagePixels, isDepthwise ? tile[kChannels] : params.input.d),
-      .result = GetVolume(tile),
-      .filter =
-          Multiply(params.kernelW, params.kernelH, convolution.filter.inputs, tile[kChannels])};
+  const uint64_t windowWidth = GetWindowExtent(params.kernelW, params.dilation);
+  const uint64_t windowHeight = GetWindowExtent(params.kernelH, params.dilation);
+  const uint64_t readPixels = Multiply(CountReadPixels(tile[kColumns], params.stride, windowWidth),
+                                       CountReadPixels(tile[kRows], params.stride, windowHeight));
+  const uint64_t readChannels = isDepthwise ? tile[kChannels] : params.input.d;
+  const ConvolutionTiles tiles = {.counts = CountTiles("tile", ToExtents(convolution.output), tile),
+                                  .isDepthwise = isDepthwise,
+                                  .loadsNextFilter = isDepthwise,
+                                  .biases = Multiply(params.output.d, sizeof(int32_t)),
+                                  .image = Multiply(readPixels, readChannels),
+                                  .result = GetVolume(tile),
+                                  .filter = Multiply(params.kernelW, params.kernelH,
+                                                     convolution.filter.inputs, tile[kChannels])};
   const uint64_t scales = GetScalesSize(convolution);
-  PlaceConvolution(params.banks_info, tiles, {{"multipliers", scales}, {"shifts", scales}}, call);
+  PlaceBuffers(params.banks_info, tiles, {{"multipliers", scales}, {"shifts", scales}}, call);
 }
 
 namespace {
 
-// Return the quotient, rounded down or up. `b` must be positive.
+// Return a / b, rounded down or up. `b` must be positive.
 int64_t FloorQuotient(int64_t a, int64_t b) { return a / b - (a % b < 0); }
 int64_t CeilQuotient(int64_t a, int64_t b) { return a / b + (a % b > 0); }
 
 // The rows of a transposed convolution, or its columns. Row `y` of the result reads row `i` of the
 // input if y + offset - i * stride is a row of the filter.
 struct TransposedRows {
-  int64_t inputs, outputs, filter, stride, offset;
+  int64_t inputs, outputs, filter;  // numbers of rows
+  int64_t stride, offset;
 };
 
-// Returns how many rows of the input, with its padding, the DSP loads for each tile. Throws a
-// Failure if a tile reads more, or if it has fewer rows than the DSP can compute. `tile` is the
-// number of rows of a tile, and `field` is its name in the record.
-int64_t GetLoadedRows(const char* field, int64_t tile, const TransposedRows& rows) {
-  const int64_t before = rows.filter - 1 - rows.offset;
-  const int64_t behind = rows.offset + rows.outputs - 1 - rows.stride * (rows.inputs - 1);
-  const int64_t padding =
-      CeilQuotient(before, rows.stride) + CeilQuotient(std::max<int64_t>(behind, 0), rows.stride);
-  const int64_t smallest = rows.stride * (padding - 1) - rows.filter + 3;
-  const int64_t loaded = (tile - smallest + rows.stride) / rows.stride + padding;
+// Returns how many rows of the input the DSP loads for each tile of a transposed convolution. They
+// can include rows of padding, which lie outside of the input. `tile` is the number of rows of a
+// tile, and `field` is its name in the record. Throws a Failure if a tile reads more rows than are
+// loaded, or if it has fewer rows than the DSP can compute.
+int64_t CountLoadedRows(const char* field, int64_t tile, const TransposedRows& rows) {
+  // The record has neither the number of loaded rows nor that of the smallest tile. The DSP derives
+  // both from the padding above and below the input.
+  const int64_t paddingAbove = CeilQuotient(rows.filter - 1 - rows.offset, rows.stride);
+  const int64_t lastInput = rows.stride * (rows.inputs - 1);
+  const int64_t behindLastInput = rows.offset + rows.outputs - 1 - lastInput;
+  const int64_t paddingBelow = CeilQuotient(std::max<int64_t>(behindLastInput, 0), rows.stride);
+  const int64_t padding = paddingAbove + paddingBelow;
+  const int64_t smallestTile = rows.stride * (padding - 1) - rows.filter + 3;
+  const int64_t loaded = (tile - smallestTile + rows.stride) / rows.stride + padding;
+
   ForEachTile(rows.outputs, tile, [&](int64_t first, int64_t last) {
     const int64_t firstRead = CeilQuotient(first + rows.offset - rows.filter + 1, rows.stride);
     const int64_t lastRead = FloorQuotient(last + rows.offset, rows.stride);
-    ExpectAtLeast(field, last - first + 1, smallest);
+    ExpectAtLeast(field, last - first + 1, smallestTile);  // the last tile can be smaller
     ExpectAtLeast("loaded part of the image", loaded, lastRead - firstRead + 1);
   });
   return loaded;
@@ -622,48 +652,51 @@ int64_t GetLoadedRows(const char* field, int64_t tile, const TransposedRows& row
 
 }  // namespace
 
-void FollowSchedule(const vpu::DeconvParams& params, const Call& call) {
+void CheckTiles(const vpu::DeconvParams& params, const Call& call) {
   const Extents tile = ToExtents(params.tile);
   const Extents counts = CountTiles("tile", ToExtents(params.output, params.batch), tile);
+  // Throws a Failure if a stride is 0, by which CountLoadedRows would divide.
   const uint64_t phases = Multiply(params.strideW, params.strideH);
-  const int64_t loadedColumns = GetLoadedRows("tile.w", params.tile.w,
-                                              {.inputs = params.input.w,
-                                               .outputs = params.output.w,
-                                               .filter = params.kernelW,
-                                               .stride = params.strideW,
-                                               .offset = params.offsetLeft});
-  const int64_t loadedRows = GetLoadedRows("tile.h", params.tile.h,
-                                           {.inputs = params.input.h,
-                                            .outputs = params.output.h,
-                                            .filter = params.kernelH,
-                                            .stride = params.strideH,
-                                            .offset = params.offsetTop});
+  const int64_t loadedColumns = CountLoadedRows("tile.w", params.tile.w,
+                                                {.inputs = params.input.w,
+                                                 .outputs = params.output.w,
+                                                 .filter = params.kernelW,
+                                                 .stride = params.strideW,
+                                                 .offset = params.offsetLeft});
+  const int64_t loadedRows = CountLoadedRows("tile.h", params.tile.h,
+                                             {.inputs = params.input.h,
+                                              .outputs = params.output.h,
+                                              .filter = params.kernelH,
+                                              .stride = params.strideH,
+                                              .offset = params.offsetTop});
 
-  // Behind the weights lies a number for each phase and output.
+  // Behind the weights lies a table with a number for each phase and output channel: see
+  // ConvolveTransposed.
   const uint64_t weights =
       Multiply(params.kernelW, params.kernelH, params.input.d, tile[kChannels]);
-  const ConvolutionTiles tiles = {
-      .counts = counts,
-      .biases = Multiply(params.output.d, sizeof(int32_t)),
-      .image = Multiply(loadedColumns, loadedRows, params.input.d),
-      .result = GetVolume(tile),
-      .filter = Align(weights, 4) + Multiply(phases, tile[kChannels], sizeof(int32_t))};
+  const uint64_t table = Multiply(phases, tile[kChannels], sizeof(int32_t));
+  const ConvolutionTiles tiles = {.counts = counts,
+                                  .biases = Multiply(params.output.d, sizeof(int32_t)),
+                                  .image = Multiply(loadedColumns, loadedRows, params.input.d),
+                                  .result = GetVolume(tile),
+                                  .filter = Align(weights, 4) + table};
   const uint64_t sums = Multiply(tile[kColumns], tile[kRows], sizeof(int32_t));
-  PlaceConvolution(params.banks_info, tiles, {{"sums", sums}}, call);
+  PlaceBuffers(params.banks_info, tiles, {{"sums", sums}}, call);
 }
 
-void FollowSchedule(const vpu::PoolParams& params, const Call& call) {
+void CheckTiles(const vpu::PoolParams& params, const Call& call) {
   const Extents tile = ToExtents(params.tile);
-  CountTiles("tile", ToExtents(params.output, params.batch), tile);
-  const uint64_t image =
-      Multiply(GetSpan(tile[kColumns], params.stride, params.kernelW),
-               GetSpan(tile[kRows], params.stride, params.kernelH), tile[kChannels]);
-  LocalMemory memory(call.bankSizes);
+  CountTiles("tile", ToExtents(params.output, params.batch), tile);  // only for its checks
+  const uint64_t readColumns = CountReadPixels(tile[kColumns], params.stride, params.kernelW);
+  const uint64_t readRows = CountReadPixels(tile[kRows], params.stride, params.kernelH);
+
   const size_t imageBank = params.largeInd, resultBank = 1 - imageBank;
-  memory.Place(imageBank, {"image", image}, /*copies=*/2);
+  LocalMemory memory(call.bankSizes);
+  memory.Place(imageBank, {"image", Multiply(readColumns, readRows, tile[kChannels])},
+               /*copies=*/2);
   memory.Place(resultBank, {"result", GetVolume(tile)}, /*copies=*/2);
-  memory.ExpectTotal("memInpTile", params.memInpTile, imageBank);
-  memory.ExpectTotal("memOutpTile", params.memOutpTile, resultBank);
+  memory.ExpectReserved("memInpTile", params.memInpTile, imageBank);
+  memory.ExpectReserved("memOutpTile", params.memOutpTile, resultBank);
 }
 
 }  // namespace quiren::host::xrp

@@ -10,13 +10,13 @@
 
 namespace quiren::host::xrp {
 
-// Follows the schedule of SubtractProduct. Each bank has the tiles of two of the four tensors, one
-// behind the other.
-static void FollowSchedule(const SubtractProductParams& params, const Call& call) {
+// Checks the tiles of SubtractProduct: see Tiles.h. It has three operands and a result. Each bank
+// has the tiles of two of these four tensors, one behind the other.
+static void CheckTiles(const SubtractProductParams& params, const Call& call) {
   const uint64_t elementSize = params.type == SUBTRACT_PRODUCT_FLOAT32 ? sizeof(float) : 1;
   LocalMemory memory(call.bankSizes);
   for (size_t bank = 0; bank < call.bankSizes.size(); ++bank) {
-    memory.Place(bank, {"tile", Multiply(2, params.tile, elementSize)});
+    memory.Place(bank, {"tile", Multiply(/*tensors*/ 2, params.tile, elementSize)});
   }
 }
 

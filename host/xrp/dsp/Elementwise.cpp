@@ -254,33 +254,40 @@ void Compare(const vpu::CompareParams& params, const Call& call) {
   }
 }
 
-// ---- Schedules ----------------------------------------------------------------------------------
+// ---- Checks of tiles: see Tiles.h ---------------------------------------------------------------
 
-// Returns the part of an operand that a tile of the result needs. The operand can have the extent 1
-// along an axis where the result has more.
+// Returns the part of an operand that a tile of the result needs. Along an axis where the operand
+// is broadcast, it has the extent 1, whatever the extent of the tile.
 static Extents GetOperandTile(const Extents& operand, const Extents& tile) {
   Extents part;
   for (size_t i = 0; i < part.size(); ++i) part[i] = std::min(operand[i], tile[i]);
   return part;
 }
 
-void FollowSchedule(const vpu::ElementwiseParams& params, const Call& call) {
+void CheckTiles(const vpu::ElementwiseParams& params, const Call& call) {
   const Extents tile = ToExtents(params.outpTile);
-  const uint64_t tiles = CountAllTiles("outpTile", ToExtents(params.output, params.batch), tile);
+  const uint64_t tileCount =
+      CountAllTiles("outpTile", ToExtents(params.output, params.batch), tile);
+  const size_t resultBank = params.bankInd;
+  const size_t operandBank = GetBankOfSecondBuffer(resultBank, tileCount);
   LocalMemory memory(call.bankSizes);
   for (const Extents& operand : {ToExtents(params.inputA), ToExtents(params.inputB)}) {
     const uint64_t volume = GetVolume(GetOperandTile(operand, tile));
-    memory.Place(GetOtherBank(params.bankInd, tiles),
-                 {"operand", Multiply(volume, params.elemSize)});
+    memory.Place(operandBank, {"operand", Multiply(volume, params.elemSize)});
   }
-  // The larger or smaller elements of two tensors need a second buffer as large as the result.
-  const bool isExtreme = params.type == kMaximum || params.type == kMinimum;
-  memory.Place(params.bankInd, {"result", Multiply(GetVolume(tile), params.elemSize)},
-               isExtreme ? 2 : 1);
+
+  // To find the larger or smaller elements of two tensors, the DSP needs a second buffer that is as
+  // large as the result.
+  const bool findsExtremes = params.type == kMaximum || params.type == kMinimum;
+  memory.Place(resultBank, {"result", Multiply(GetVolume(tile), params.elemSize)},
+               /*copies=*/findsExtremes ? 2 : 1);
+  // This record reserves memory in both banks together.
   ExpectRoom("memTileSize", params.memTileSize, memory.GetUsed(0) + memory.GetUsed(1));
 }
 
-void FollowSchedule(const vpu::CompareParams& params, const Call& call) {
+// Checks the tiles of a comparison. Its record also tells which part of each operand the DSP loads
+// for a tile.
+void CheckTiles(const vpu::CompareParams& params, const Call& call) {
   const Extents tile = ToExtents(params.tileOut);
   ExpectEqual("tileOutNo", ToExtents(params.tileOutNo),
               CountTiles("tileOut", ToExtents(params.out), tile));
@@ -288,23 +295,25 @@ void FollowSchedule(const vpu::CompareParams& params, const Call& call) {
 
   LocalMemory memory(call.bankSizes);
   const uint64_t copies = params.doubleBuf ? 2 : 1;
+  const size_t operandBank = params.inBankIdx, resultBank = 1 - operandBank;
   for (size_t i = 0; i < std::size(params.inp); ++i) {
     const Extents operand = ToExtents(params.inp[i]), loaded = ToExtents(params.tileIn[i]);
-    CountTiles("tileIn", operand, loaded);
+    CountTiles("tileIn", operand, loaded);  // only for its checks of tileIn
     ExpectLoaded("tileIn", loaded, GetOperandTile(operand, tile));
-    memory.Place(params.inBankIdx, {"tileIn", Multiply(GetVolume(loaded), params.eleSize)}, copies);
+    memory.Place(operandBank, {"tileIn", Multiply(GetVolume(loaded), params.eleSize)}, copies);
   }
-  // The next result begins in the middle of the bank, which needn't be a multiple of 64.
-  memory.Place(1 - params.inBankIdx, {"tileOut", copies * GetVolume(tile)});
+  // The buffer for the next tile of the result begins in the middle of the bank. That needn't be a
+  // multiple of 64 bytes, so both tiles count as one buffer here.
+  memory.Place(resultBank, {"tileOut", copies * GetVolume(tile)});
 }
 
-// The tiles of the three operands and of the result lie one behind the other.
-void FollowSchedule(const vpu::SelectParams& params, const Call& call) {
+void CheckTiles(const vpu::SelectParams& params, const Call& call) {
   const Extents tile = ToExtents(params.tile);
   CountTiles("tile", ToExtents(params.input, params.batch), tile);
+  constexpr uint64_t kTensors = 4;  // three operands and the result, one behind the other
   LocalMemory memory(call.bankSizes);
-  memory.Place(params.bankInd, {"tile", Multiply(4, GetVolume(tile))});
-  memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
+  memory.Place(params.bankInd, {"tile", Multiply(kTensors, GetVolume(tile))});
+  memory.ExpectReserved("memTileSize", params.memTileSize, params.bankInd);
 }
 
 }  // namespace quiren::host::xrp

@@ -236,45 +236,50 @@ void Fill(const vpu::FillParams& params, const Call& call) {
           GetOutput(call, 0, WithBatch(params.output, params.batchOut), type));
 }
 
-// ---- Schedules ----------------------------------------------------------------------------------
+// ---- Checks of tiles: see Tiles.h ---------------------------------------------------------------
 
-// The DSP cuts the tensors of these operations by itself.
-void FollowSchedule(const vpu::ConcatParams&, const Call&) {}
-void FollowSchedule(const vpu::SplitParams&, const Call&) {}
+// The DSP cuts the tensors of these operations by itself, so their records have no tiles.
+void CheckTiles(const vpu::ConcatParams&, const Call&) {}
+void CheckTiles(const vpu::SplitParams&, const Call&) {}
 
-void FollowSchedule(const vpu::TransposeParams& params, const Call& call) {
+void CheckTiles(const vpu::TransposeParams& params, const Call& call) {
   const Extents tile = ToExtents(params.tile);
-  const uint64_t tiles = CountAllTiles("tile", ToExtents(params.input), tile);
+  const uint64_t tileCount = CountAllTiles("tile", ToExtents(params.input), tile);
   const uint64_t size = Multiply(GetVolume(tile), params.eleSize);
   constexpr uint64_t kLargestTile = 64000;  // in bytes
   Require(size <= kLargestTile, "the DSP can't transpose such a large tile");
   LocalMemory memory(call.bankSizes);
-  memory.Place(params.bankInd, {"tile", size}, tiles > 1 ? 2 : 1);
-  memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
+  memory.Place(params.bankInd, {"tile", size}, /*copies=*/tileCount > 1 ? 2 : 1);
+  memory.ExpectReserved("memTileSize", params.memTileSize, params.bankInd);
 }
 
-void FollowSchedule(const vpu::SliceParams& params, const Call& call) {
+void CheckTiles(const vpu::SliceParams& params, const Call& call) {
   const Extents tile = ToExtents(params.tile);
-  CountTiles("tile", ToExtents(params.input, params.batchIn), tile);
+  CountTiles("tile", ToExtents(params.input, params.batchIn), tile);  // only for its checks
   LocalMemory memory(call.bankSizes);
   memory.Place(params.bankInd, {"tile", GetVolume(tile)}, /*copies=*/2);
-  memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
+  memory.ExpectReserved("memTileSize", params.memTileSize, params.bankInd);
 }
 
-void FollowSchedule(const vpu::ChannelShuffleParams& params, const Call& call) {
+void CheckTiles(const vpu::ChannelShuffleParams& params, const Call& call) {
   const Extents tile = ToExtents(params.tile);
   const Extents counts = CountTiles("tile", ToExtents(params.input), tile);
-  ExpectWhole("tile", params.axis, counts);
-  ExpectRoom("memTileSize", params.memTileSize, GetVolume(tile));  // of one tile
+  ExpectWholeAxis("tile", params.axis, counts);
+  // In this record, memTileSize has room for one tile, even if there are buffers for two.
+  ExpectRoom("memTileSize", params.memTileSize, GetVolume(tile));
   LocalMemory memory(call.bankSizes);
-  memory.Place(params.bankInd, {"tile", GetVolume(tile)}, GetVolume(counts) > 1 ? 2 : 1);
+  memory.Place(params.bankInd, {"tile", GetVolume(tile)}, /*copies=*/GetVolume(counts) > 1 ? 2 : 1);
 }
 
-// Returns the tile of the result that an operation makes from a tile of its input. With `toSpace`,
-// it puts pixels of different channels or images side by side, as blocks of `width` x `height`
-// pixels. Otherwise, it does the reverse. `axis` tells whether it is about channels or images.
-static Extents MoveBlocks(const Extents& tile, uint32_t width, uint32_t height, Axis axis,
-                          bool toSpace) {
+// Returns the extents of the tile that an operation makes from a tile of its input. The operation
+// moves elements between the pixels of an image and another axis, `axis`: the channels or the
+// images. With `toSpace`, it makes a block of `width` x `height` pixels from as many channels or
+// images. Without `toSpace`, it does the reverse.
+//
+// For example, if blocks have 2 x 2 pixels, a tile with 8 channels and 5 x 3 pixels becomes one
+// with 2 channels and 10 x 6 pixels.
+static Extents GetTileOfMovedBlocks(const Extents& tile, uint32_t width, uint32_t height, Axis axis,
+                                    bool toSpace) {
   Extents block = {1, width, height, 1}, pixels = {1, 1, 1, 1};
   pixels[axis] = Multiply(width, height);
   const Extents &factors = toSpace ? block : pixels, &divisors = toSpace ? pixels : block;
@@ -286,69 +291,80 @@ static Extents MoveBlocks(const Extents& tile, uint32_t width, uint32_t height, 
   return result;
 }
 
-void FollowSchedule(const vpu::BatchNSpaceParams& params, const Call& call) {
+// Checks the tiles of BatchToSpace and SpaceToBatch.
+void CheckTiles(const vpu::BatchNSpaceParams& params, const Call& call) {
   const Extents tile = ToExtents(params.inTile);
+  // The tiles cover the input with its padding, which has the order width, height.
   Extents paddedInput = ToExtents(params.input);
   for (size_t i = 0; i < std::size(params.input_pad_low); ++i) {
     paddedInput[kColumns + i] += params.input_pad_low[i] + params.input_pad_high[i];
   }
   const Extents counts = CountTiles("inTile", paddedInput, tile);
-  ExpectWhole("inTile", kImages, counts);
+  ExpectWholeAxis("inTile", kImages, counts);
   const bool toSpace = call.record.opType == vpu::OpType::BATCH2SPACE;
   ExpectEqual("outTile", ToExtents(params.outTile),
-              MoveBlocks(tile, params.blockSizeW, params.blockSizeH, kImages, toSpace));
+              GetTileOfMovedBlocks(tile, params.blockSizeW, params.blockSizeH, kImages, toSpace));
+
   LocalMemory memory(call.bankSizes);
   memory.Place(params.bankInd, {"inTile", GetVolume(tile)});
-  // If there is only one tile, memTileSize doesn't count its padding.
-  if (GetVolume(counts) > 1) memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
+  // If there is only one tile, memTileSize doesn't count its padding, so it can't be checked.
+  if (GetVolume(counts) > 1) {
+    memory.ExpectReserved("memTileSize", params.memTileSize, params.bankInd);
+  }
 }
 
-void FollowSchedule(const vpu::DepthNSpaceParams& params, const Call& call) {
+// Checks the tiles of DepthAndSpace.
+void CheckTiles(const vpu::DepthNSpaceParams& params, const Call& call) {
   const Extents tile = ToExtents(params.inTile);
   const Extents input = ToExtents(params.input, params.batch);
-  ExpectWhole("inTile", kChannels, CountTiles("inTile", input, tile));
+  ExpectWholeAxis("inTile", kChannels, CountTiles("inTile", input, tile));
   const bool toSpace = params.opType == 1;
   ExpectEqual("outTile", ToExtents(params.outTile),
-              MoveBlocks(tile, params.blockSize, params.blockSize, kChannels, toSpace));
+              GetTileOfMovedBlocks(tile, params.blockSize, params.blockSize, kChannels, toSpace));
   LocalMemory memory(call.bankSizes);
   memory.Place(params.bankInd, {"inTile", GetVolume(tile)});
-  memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
+  memory.ExpectReserved("memTileSize", params.memTileSize, params.bankInd);
 }
 
-void FollowSchedule(const vpu::TileParams& params, const Call& call) {
+// Checks the tiles of the operation Tile, which repeats a tensor.
+void CheckTiles(const vpu::TileParams& params, const Call& call) {
   const Extents tile = ToExtents(params.tile);
   const Extents counts = CountTiles("tile", ToExtents(params.input), tile);
   ExpectEqual("TileNo", ToExtents(params.TileNo), counts);
   ExpectEqual("TotTiles", params.TotTiles, GetVolume(counts));
   ExpectEqual("MaxInTileSize", params.MaxInTileSize, GetVolume(tile));
   LocalMemory memory(call.bankSizes);
-  memory.ExpectSizes("dramSize", params.dramSize[0], params.dramSize[1]);
+  memory.ExpectBankSizes("dramSize", params.dramSize[0], params.dramSize[1]);
   memory.Place(params.bankInd, {"tile", GetVolume(tile)});
 }
 
-void FollowSchedule(const vpu::GatherParams& params, const Call& call) {
+void CheckTiles(const vpu::GatherParams& params, const Call& call) {
   const Extents input = ToExtents(params.input), tile = ToExtents(params.tile);
   const Extents counts = CountTiles("tile", input, tile);
-  ExpectWhole("tile", params.axis, counts);
+  ExpectWholeAxis("tile", params.axis, counts);
   ExpectEqual("tileNo", ToExtents(params.tileNo), counts);
   ExpectEqual("totTiles", params.totTiles, GetVolume(counts));
   ExpectEqual("maxInTileSize", params.maxInTileSize, GetVolume(tile));
 
-  // The numbers of elements that are copied, of a whole image and of a tile.
+  // indexSize and tileIndexSize are the numbers of elements that are copied from a whole image, and
+  // from a tile. For each index, the operation copies all elements that lie there on the axis.
   const uint64_t extent = input[params.axis], indexes = params.inIndexSize;
   ExpectEqual("indexSize", params.indexSize, Multiply(GetVolume(input) / extent, indexes));
   ExpectEqual("tileIndexSize", params.tileIndexSize, Multiply(GetVolume(tile) / extent, indexes));
+
   LocalMemory memory(call.bankSizes);
-  memory.ExpectSizes("dramSize", params.dramSize[0], params.dramSize[1]);
-  // The next tile begins in the middle of the bank, which needn't be a multiple of 64.
-  memory.Place(params.bankInd, {"tile", Multiply(params.doubleBuf ? 2 : 1, GetVolume(tile))});
+  memory.ExpectBankSizes("dramSize", params.dramSize[0], params.dramSize[1]);
+  // The buffer for the next tile begins in the middle of the bank. That needn't be a multiple of 64
+  // bytes, so both tiles count as one buffer here.
+  const uint64_t tilesInBank = params.doubleBuf ? 2 : 1;
+  memory.Place(params.bankInd, {"tile", Multiply(tilesInBank, GetVolume(tile))});
 }
 
-void FollowSchedule(const vpu::FillParams& params, const Call& call) {
+void CheckTiles(const vpu::FillParams& params, const Call& call) {
   const Extents tile = ToExtents(params.outpTile);
-  CountTiles("outpTile", ToExtents(params.output, params.batchOut), tile);
+  CountTiles("outpTile", ToExtents(params.output, params.batchOut), tile);  // only for its checks
   const Buffer buffers[] = {{"outpTile", Multiply(GetVolume(tile), params.elementSize)}};
-  LocalMemory(call.bankSizes).Distribute(params.banksInfo, buffers);
+  LocalMemory(call.bankSizes).PlaceAsRecorded(params.banksInfo, buffers);
 }
 
 }  // namespace quiren::host::xrp

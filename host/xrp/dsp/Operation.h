@@ -93,8 +93,8 @@ struct Call {
 using Function = void (*)(const Call&);  // runs an operation
 
 // Runs an operation: calls function(parameters, call), where `params` leads to the bytes of the
-// parameters in the record. Then checks the schedule in the parameters, if they have one: see
-// Tiles.h.
+// parameters in the record. Then checks whether the DSP could compute the operation tile by tile,
+// as the parameters say: see Tiles.h. If soc::OnlyFollowsSchedules() is true, only checks that.
 template <class Params>
 void RunWithParams(void (*function)(const Params&, const Call&), const Call& call,
                    const void* params) {
@@ -104,7 +104,7 @@ void RunWithParams(void (*function)(const Params&, const Call&), const Call& cal
     Require(copy.structSize == sizeof copy, "its record has another size");
   }
   if (!soc::OnlyFollowsSchedules()) function(copy, call);
-  if constexpr (requires { FollowSchedule(copy, call); }) FollowSchedule(copy, call);
+  if constexpr (requires { CheckTiles(copy, call); }) CheckTiles(copy, call);
 }
 
 // Runs an operation: calls function(parameters, call) with the parameters in its record. Each

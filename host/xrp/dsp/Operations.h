@@ -81,10 +81,10 @@ void Dequantize(const vpu::DequantizeParams& params, const Call& call);
 void ConvertType(const vpu::TypeConvertParams& params, const Call& call);
 void Cast(const vpu::CastParams& params, const Call& call);
 
-// Follow how an operation with these parameters is scheduled: see Tiles.h. Parameters.def has the
-// types of parameters, and each of them has such a function, in the same file as the operation.
-#define VPU_RECORD(Type, label, size) \
-  void FollowSchedule(const vpu::Type& params, const Call& call);
+// Check whether the DSP could compute an operation tile by tile, as its parameters say: see
+// Tiles.h. There is such a function for each type of parameters in Parameters.def. It is defined in
+// the same file as the operation.
+#define VPU_RECORD(Type, label, size) void CheckTiles(const vpu::Type& params, const Call& call);
 #define VPU_FIELD(order, type, name)
 #define VPU_ARRAY(order, type, name, count)
 #define VPU_END()

@@ -220,17 +220,19 @@ void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call) {
   call.GetOutput(3, 9 * Count(batch, units) + 36 * Count(units));
 }
 
-// ---- Schedules ----------------------------------------------------------------------------------
+// ---- Checks of tiles: see Tiles.h ---------------------------------------------------------------
 
-void FollowSchedule(const vpu::LstmParams& params, const Call& call) {
+// An LSTM is computed for some of its units at a time, which are the channels of a tile.
+void CheckTiles(const vpu::LstmParams& params, const Call& call) {
   const Extents tile = ToExtents(params.tile);
-  const uint64_t tiles = CountAllTiles("tile", ToExtents(params.output), tile);
-  const uint64_t inputs = uint64_t{params.input.d} + params.output.d;  // with the previous outputs
+  const uint64_t tileCount = CountAllTiles("tile", ToExtents(params.output), tile);
   const uint64_t units = tile[kChannels], batch = tile[kImages], cells = Multiply(units, batch);
+  // The gates read the input and the previous output.
+  const uint64_t inputs = uint64_t{params.input.d} + params.output.d;
   constexpr uint64_t kGates = 4;
 
   LocalMemory memory(call.bankSizes);
-  const size_t bank = params.bankInd, otherBank = GetOtherBank(bank, tiles);
+  const size_t bank = params.bankInd, otherBank = GetBankOfSecondBuffer(bank, tileCount);
   memory.Place(bank, {"previous outputs", Multiply(batch, params.output.d)});
   memory.Place(bank, {"inputs", Multiply(batch, params.input.d)});
   memory.Place(bank, {"weights", Multiply(kGates, units, inputs)});
@@ -240,123 +242,130 @@ void FollowSchedule(const vpu::LstmParams& params, const Call& call) {
   memory.Place(otherBank, {"outputs", cells});
   memory.Place(otherBank, {"cell states", Multiply(cells, sizeof(int16_t))});
   memory.Place(otherBank, {"all inputs", Multiply(batch, inputs)});
-  memory.ExpectTotal("memTileSize", params.memTileSize, bank);
+  memory.ExpectReserved("memTileSize", params.memTileSize, bank);
 }
 
 namespace {
 
-// Buffers of the same size.
+// Several buffers of the same size, such as one for each gate.
 struct EqualBuffers {
   uint64_t count, size;
 };
 
-// The stages in which the DSP computes a fully quantised LSTM, one after the other. Each has tiles
-// of its own. In most stages, one bank has other buffers than the other one. The record doesn't
-// tell which bank has which of them, so all must fit into the smaller bank.
+// Checks the stages in which the DSP computes a fully quantised LSTM, one after the other. Each
+// stage has tiles of its own: some units or outputs of the LSTM, or a part of the batch.
+//
+// A stage uses both banks, with different buffers in each. But the record doesn't tell which bank
+// is which. So each function calls ExpectRoomInBank twice, for the buffers of one bank and for
+// those of the other one, and either must fit into the smaller bank.
 class LstmStages {
  public:
   LstmStages(const vpu::QuantLstmParams& params, const Call& call) : params_(params), call_(call) {}
 
-  // Follows the stage that adds up the weights of all gates.
-  void FollowSums() const {
+  // Checks the stage that adds up the weights of all gates. One bank has the input weights of two
+  // gates and the recurrent weights of the others, and the other bank has the rest.
+  void CheckSums() const {
     const char* field = "computeBiasnumUnits";
-    const uint64_t tile = GetTile(field, params_.computeBiasnumUnits, params_.numUnits);
-    const uint64_t inputs = Multiply(tile, params_.inputSize);
-    const uint64_t outputs = Multiply(tile, params_.outputSize);
-    const EqualBuffers sums = {gates_, Multiply(tile, sizeof(int32_t))};
-    PlaceInBank(field, {sums, {2, inputs}, {gates_ - 2, outputs}});
-    PlaceInBank(field, {sums, {gates_ - 2, inputs}, {2, outputs}});
+    const uint64_t units = GetTile(field, params_.computeBiasnumUnits, params_.numUnits);
+    const uint64_t inputWeights = Multiply(units, params_.inputSize);
+    const uint64_t recurrentWeights = Multiply(units, params_.outputSize);
+    const EqualBuffers sums = {gates_, Multiply(units, sizeof(int32_t))};
+    ExpectRoomInBank(field, {sums, {2, inputWeights}, {gates_ - 2, recurrentWeights}});
+    ExpectRoomInBank(field, {sums, {gates_ - 2, inputWeights}, {2, recurrentWeights}});
   }
 
-  // Follows the stage that adds up the weights of the projection.
-  void FollowSumsOfProjection() const {
+  // Checks the stage that adds up the weights of the projection.
+  void CheckSumsOfProjection() const {
     const char* field = "computeBiasOutTileSize";
-    const uint64_t tile = GetTile(field, params_.computeBiasOutTileSize, params_.outputSize);
-    PlaceInBank(field, {{1, Multiply(tile, params_.numUnits)}});
-    PlaceInBank(field, {{2, Multiply(tile, sizeof(int32_t))}});
+    const uint64_t outputs = GetTile(field, params_.computeBiasOutTileSize, params_.outputSize);
+    ExpectRoomInBank(field, {{1, Multiply(outputs, params_.numUnits)}});
+    ExpectRoomInBank(field, {{2, Multiply(outputs, sizeof(int32_t))}});
   }
 
-  // Follows the stage that computes the gates. The weights of a unit are padded to an even number.
-  void FollowGates() const {
+  // Checks the stage that computes the gates. The weights lie in the banks as in CheckSums, but
+  // those of each unit are padded to an even number.
+  void CheckGates() const {
     const char* field = "computeGatenumUnits";
-    const uint64_t tile = GetTile(field, params_.computeGatenumUnits, params_.numUnits);
+    const uint64_t units = GetTile(field, params_.computeGatenumUnits, params_.numUnits);
     const uint64_t batch = GetTile("computeGateBatch", params_.computeGateBatch, params_.batch);
-    const uint64_t inputs = Multiply(tile, Align(params_.inputSize, 2));
-    const uint64_t outputs = Multiply(tile, Align(params_.outputSize, 2));
-    const EqualBuffers biases = {gates_, Multiply(tile, sizeof(int32_t))};
-    const EqualBuffers results = {2, Multiply(batch, tile, sizeof(int16_t))};
-    PlaceInBank(field, {biases,
-                        results,
-                        {2, inputs},
-                        {gates_ - 2, outputs},
-                        {1, Multiply(batch, params_.outputSize)}});
-    PlaceInBank(field, {biases,
-                        results,
-                        {gates_ - 2, inputs},
-                        {2, outputs},
-                        {1, Multiply(batch, params_.inputSize)}});
+    const uint64_t inputWeights = Multiply(units, Align(params_.inputSize, 2));
+    const uint64_t recurrentWeights = Multiply(units, Align(params_.outputSize, 2));
+    const EqualBuffers biases = {gates_, Multiply(units, sizeof(int32_t))};
+    const EqualBuffers results = {2, Multiply(batch, units, sizeof(int16_t))};
+    const EqualBuffers previousOutputs = {1, Multiply(batch, params_.outputSize)};
+    const EqualBuffers inputs = {1, Multiply(batch, params_.inputSize)};
+    ExpectRoomInBank(
+        field,
+        {biases, results, {2, inputWeights}, {gates_ - 2, recurrentWeights}, previousOutputs});
+    ExpectRoomInBank(field,
+                     {biases, results, {gates_ - 2, inputWeights}, {2, recurrentWeights}, inputs});
   }
 
-  // Follows the stage that computes the cell states. The record has a bit for each normalisation
-  // and each peephole that there is.
-  void FollowCellStates() const {
+  // Checks the stage that computes the cell states.
+  void CheckCellStates() const {
     const char* field = "computeStateBatch";
     const uint64_t batch = GetTile(field, params_.computeStateBatch, params_.batch);
     const uint64_t units = params_.numUnits, biases = Multiply(units, sizeof(int32_t));
     const EqualBuffers states = {3, Multiply(batch, units, sizeof(int16_t))};
-    const auto getFactors = [&](uint32_t norms, uint32_t peepholes) -> EqualBuffers {
-      const int count = std::popcount(params_.useLayerNorm & norms) +
-                        std::popcount(params_.usePeephole & peepholes);
+
+    // The record has a bit for each gate that is normalised, and for each gate with a peephole. The
+    // gates are input, forget, cell and output, but the cell gate can't have a peephole. For each
+    // bit that is set, there is a buffer with a factor for each unit.
+    const auto getFactors = [&](uint32_t normBits, uint32_t peepholeBits) -> EqualBuffers {
+      const int count = std::popcount(params_.useLayerNorm & normBits) +
+                        std::popcount(params_.usePeephole & peepholeBits);
       return {static_cast<uint64_t>(count), Multiply(units, sizeof(int16_t))};
     };
-    PlaceInBank(field, {states, {1, Multiply(batch, units)}, {2, biases}, getFactors(0b11, 0b11)});
-    PlaceInBank(field, {states, {gates_ - 2, biases}, getFactors(0b1100, 0b100)});
+    const EqualBuffers inputAndForgetGate = getFactors(0b0011, 0b011);
+    const EqualBuffers cellAndOutputGate = getFactors(0b1100, 0b100);
+    ExpectRoomInBank(field, {states, {1, Multiply(batch, units)}, {2, biases}, inputAndForgetGate});
+    ExpectRoomInBank(field, {states, {gates_ - 2, biases}, cellAndOutputGate});
   }
 
-  // Follows the stage that computes the output, by a projection if there is one.
-  void FollowOutput() const {
-    const char* field = "computeProjectionBatch";
-    const uint64_t batch = GetTile(field, params_.computeProjectionBatch, params_.batch);
-    const uint64_t tile =
-        GetTile("computeProjectionOutput", params_.computeProjectionOutput, params_.outputSize);
+  // Checks the stage that computes the output, by a projection if there is one.
+  void CheckOutput() const {
+    const char *batchField = "computeProjectionBatch", *outputsField = "computeProjectionOutput";
+    const uint64_t batch = GetTile(batchField, params_.computeProjectionBatch, params_.batch);
+    const uint64_t outputs =
+        GetTile(outputsField, params_.computeProjectionOutput, params_.outputSize);
     const uint64_t projections = params_.useProjection ? 1 : 0, units = params_.numUnits;
-    PlaceInBank(field, {{1, Multiply(batch, units)},
-                        {1, Multiply(batch, tile, sizeof(int16_t))},
-                        {1, Multiply(batch, tile)},
-                        {projections, Multiply(params_.outputSize, sizeof(int32_t))}});
-    PlaceInBank("computeProjectionOutput", {{projections, Multiply(tile, units)}});
+    ExpectRoomInBank(batchField, {{1, Multiply(batch, units)},
+                                  {1, Multiply(batch, outputs, sizeof(int16_t))},
+                                  {1, Multiply(batch, outputs)},
+                                  {projections, Multiply(params_.outputSize, sizeof(int32_t))}});
+    ExpectRoomInBank(outputsField, {{projections, Multiply(outputs, units)}});
   }
 
  private:
-  // Returns a field with the extent of a tile, after checking that it is from 1 to the whole
-  // extent.
+  // Returns `tile`, the value of a field with the extent of a tile. Throws a Failure if it is 0 or
+  // larger than `whole`, the extent that is cut into tiles.
   static uint64_t GetTile(const char* field, uint32_t tile, uint32_t whole) {
     CountTiles(field, {whole, 1, 1, 1}, {tile, 1, 1, 1});
     return tile;
   }
-  // Expects a bank to have room for these buffers. `field` is the name of the field that decides
-  // their size.
-  void PlaceInBank(const char* field, std::initializer_list<EqualBuffers> buffers) const {
+  // Expects that all these buffers together fit into the smaller bank. `field` is the name of the
+  // field that decides their size.
+  void ExpectRoomInBank(const char* field, std::initializer_list<EqualBuffers> buffers) const {
     LocalMemory memory(call_.bankSizes);
     for (const auto& [count, size] : buffers) {
-      memory.Place(memory.GetSmallerBank(), {field, size}, count);
+      memory.Place(memory.GetSmallerBank(), {field, size}, /*copies=*/count);
     }
   }
 
   const vpu::QuantLstmParams& params_;
   const Call& call_;
-  const uint64_t gates_ = params_.useCifg ? 3 : 4;
+  const uint64_t gates_ = params_.useCifg ? 3 : 4;  // with CIFG, there is no input gate
 };
 
 }  // namespace
 
-void FollowSchedule(const vpu::QuantLstmParams& params, const Call& call) {
+void CheckTiles(const vpu::QuantLstmParams& params, const Call& call) {
   const LstmStages stages(params, call);
-  stages.FollowSums();
-  stages.FollowSumsOfProjection();
-  stages.FollowGates();
-  stages.FollowCellStates();
-  stages.FollowOutput();
+  stages.CheckSums();
+  stages.CheckSumsOfProjection();
+  stages.CheckGates();
+  stages.CheckCellStates();
+  stages.CheckOutput();
 }
 
 }  // namespace quiren::host::xrp

@@ -116,109 +116,134 @@ void LayerNorm(const vpu::LayerNormParams& params, const Call& call) {
           GetOutput(call, 0, dims, Type::kFloat16));
 }
 
-// ---- Schedules ----------------------------------------------------------------------------------
+// ---- Checks of tiles: see Tiles.h ---------------------------------------------------------------
 
-void FollowSchedule(const vpu::MeanParams& params, const Call& call) {
+void CheckTiles(const vpu::MeanParams& params, const Call& call) {
   const Extents input = ToExtents(params.input), output = ToExtents(params.output);
   const Extents tile = ToExtents(params.inTile);
   const Extents counts = CountTiles("inTile", input, tile);
-  Extents result = tile;
+
+  // From a tile of the input, the DSP computes a tile of the result, which has the extent 1 along
+  // each reduced axis.
+  Extents resultTile = tile;
   bool cutsReducedAxis = false;
   for (size_t axis = 0; axis < input.size(); ++axis) {
-    if (output[axis] == input[axis]) continue;
-    result[axis] = 1;
+    const bool isReduced = output[axis] != input[axis];
+    if (!isReduced) continue;
+    resultTile[axis] = 1;
     cutsReducedAxis |= counts[axis] > 1;
   }
-  ExpectEqual("outTile", ToExtents(params.outTile), result);
+  ExpectEqual("outTile", ToExtents(params.outTile), resultTile);
 
-  // If a mean needs several tiles, their sums are added up in accumulators.
-  if (cutsReducedAxis) ExpectAtLeast("accSize", params.accSize, GetVolume(result));
+  // If tiles cut a reduced axis, a mean needs several of them. Their sums are added up in 32-bit
+  // accumulators, one for each mean.
+  if (cutsReducedAxis) ExpectAtLeast("accSize", params.accSize, GetVolume(resultTile));
   LocalMemory memory(call.bankSizes);
   memory.Place(params.bankInd, {"accumulators", Multiply(params.accSize, sizeof(int32_t))});
   memory.Place(params.bankInd, {"inTile", GetVolume(tile)});
-  memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
+  memory.ExpectReserved("memTileSize", params.memTileSize, params.bankInd);
 }
 
-void FollowSchedule(const vpu::ReduceParams& params, const Call& call) {
+void CheckTiles(const vpu::ReduceParams& params, const Call& call) {
   const Extents tile = ToExtents(params.tile);
-  const uint64_t tiles = CountAllTiles("tile", ToExtents(params.input), tile);
-  const Extents result = {params.axis.d ? 1 : tile[kChannels], params.axis.w ? 1 : tile[kColumns],
-                          params.axis.h ? 1 : tile[kRows], params.axis.n ? 1 : tile[kImages]};
-  ExpectEqual("outTile", ToExtents(params.outTile), result);
+  const uint64_t tileCount = CountAllTiles("tile", ToExtents(params.input), tile);
+  // The result has the extent 1 along each reduced axis.
+  const Extents resultTile = {params.axis.d ? 1 : tile[kChannels],
+                              params.axis.w ? 1 : tile[kColumns], params.axis.h ? 1 : tile[kRows],
+                              params.axis.n ? 1 : tile[kImages]};
+  ExpectEqual("outTile", ToExtents(params.outTile), resultTile);
   ExpectEqual("tileSize", params.tileSize, GetVolume(tile));
-  ExpectEqual("outTileSize", params.outTileSize, GetVolume(result));
+  ExpectEqual("outTileSize", params.outTileSize, GetVolume(resultTile));
+
+  const size_t inputBank = params.bankInd;
+  const size_t resultBank = GetBankOfSecondBuffer(inputBank, tileCount);
   LocalMemory memory(call.bankSizes);
-  memory.Place(params.bankInd, {"tile", GetVolume(tile)});
-  memory.Place(GetOtherBank(params.bankInd, tiles), {"outTile", GetVolume(result)});
+  memory.Place(inputBank, {"tile", GetVolume(tile)});
+  memory.Place(resultBank, {"outTile", GetVolume(resultTile)});
+  // This record reserves memory in both banks together.
   ExpectRoom("memSize", params.memSize, memory.GetUsed(0) + memory.GetUsed(1));
 }
 
-void FollowSchedule(const vpu::ArgParams& params, const Call& call) {
+void CheckTiles(const vpu::ArgParams& params, const Call& call) {
   const Extents tile = ToExtents(params.tile);
   const Extents counts = CountTiles("tile", ToExtents(params.input), tile);
-  const size_t axis = params.config;
-  ExpectWhole("tile", axis, counts);
-  const uint64_t indexes = GetVolume(tile) / tile[axis];
+  const size_t reducedAxis = params.config;
+  ExpectWholeAxis("tile", reducedAxis, counts);
+  const uint64_t indexCount = GetVolume(tile) / tile[reducedAxis];
+
+  const size_t inputBank = params.bankInd;
+  const size_t resultBank = GetBankOfSecondBuffer(inputBank, /*tileCount=*/GetVolume(counts));
   LocalMemory memory(call.bankSizes);
-  memory.Place(params.bankInd, {"tile", GetVolume(tile)});
-  memory.Place(GetOtherBank(params.bankInd, GetVolume(counts)),
-               {"indexes", Multiply(indexes, sizeof(int32_t))});
-  memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
+  memory.Place(inputBank, {"tile", GetVolume(tile)});
+  memory.Place(resultBank, {"indexes", Multiply(indexCount, sizeof(int32_t))});
+  memory.ExpectReserved("memTileSize", params.memTileSize, inputBank);
 }
 
-void FollowSchedule(const vpu::TopKParams& params, const Call& call) {
+// Checks the tiles of TopK, which finds the largest elements in each row of channels, that is, in
+// the channels of each pixel.
+void CheckTiles(const vpu::TopKParams& params, const Call& call) {
   const Extents input = ToExtents(params.input), tile = ToExtents(params.tile);
-  ExpectWhole("tile", kChannels, CountTiles("tile", input, tile));
+  ExpectWholeAxis("tile", kChannels, CountTiles("tile", input, tile));
   ExpectEqual("MaxInTileSize", params.MaxInTileSize, GetVolume(tile));
-  ExpectFlatTiles("MaxInTileSize", params.MaxInTileSize, params.TotTiles, GetVolume(input));
+  ExpectCoverage("MaxInTileSize", params.MaxInTileSize, params.TotTiles, GetVolume(input));
 
-  // The results are 8-bit values and their 32-bit indexes. The DSP also needs two bytes for each
-  // row of channels, and three bytes for each channel.
+  // The results of a tile are 8-bit values and their 32-bit indexes. Behind them, the DSP needs two
+  // more bytes for each row of channels.
   const uint64_t rows = Multiply(tile[kColumns], tile[kRows]);
   const uint64_t values = Multiply(rows, params.numLargestVal);
   const uint64_t results = Align(values, 64) + Align(sizeof(int32_t) * values, 64) + 2 * rows;
+
+  // With doubleBuf, there are buffers for two tiles, and for the results of two tiles. The scratch
+  // memory has two buffers, of two bytes and of one byte for each channel.
   const uint64_t copies = params.doubleBuf ? 2 : 1;
+  const size_t resultBank = params.bankInd, inputBank = 1 - resultBank;
   LocalMemory memory(call.bankSizes);
-  memory.ExpectSizes("dramSize", params.dramSize[0], params.dramSize[1]);
-  memory.Place(1 - params.bankInd, {"tile", GetVolume(tile)}, copies);
-  memory.Place(params.bankInd, {"scratch memory", 2 * tile[kChannels]});
-  memory.Place(params.bankInd, {"scratch memory", tile[kChannels]});
-  memory.Place(params.bankInd, {"results", copies * results});
+  memory.ExpectBankSizes("dramSize", params.dramSize[0], params.dramSize[1]);
+  memory.Place(inputBank, {"tile", GetVolume(tile)}, copies);
+  memory.Place(resultBank, {"scratch memory", 2 * tile[kChannels]});
+  memory.Place(resultBank, {"scratch memory", tile[kChannels]});
+  memory.Place(resultBank, {"results", copies * results});
 }
 
-void FollowSchedule(const vpu::L2NormParams& params, const Call& call) {
-  const Extents tile = ToExtents(params.tile);
-  // A negative axis counts from the innermost one, and others from the outermost one.
-  ExpectWhole("tile", params.axis < 0 ? -1 - params.axis : 3 - params.axis,
-              CountTiles("tile", ToExtents(params.input, params.batch), tile));
-  FollowInPlace(params, call);
+void CheckTiles(const vpu::L2NormParams& params, const Call& call) {
+  // In this record, -1 and 3 stand for the innermost axis, the channels. In Extents, it is axis 0.
+  const int normalisedAxis = params.axis < 0 ? -1 - params.axis : 3 - params.axis;
+  const Extents input = ToExtents(params.input, params.batch);
+  ExpectWholeAxis("tile", normalisedAxis, CountTiles("tile", input, ToExtents(params.tile)));
+  CheckTilesInPlace(params, call);
 }
 
-void FollowSchedule(const vpu::InstanceNormParams& params, const Call& call) {
+void CheckTiles(const vpu::InstanceNormParams& params, const Call& call) {
   const Extents tile = ToExtents(params.tile);
   const Extents counts = CountTiles("tile", ToExtents(params.input, params.batch), tile);
   ExpectEqual("tileSize", params.tileSize, GetVolume(tile));
+
+  // The operation normalises each channel of an image. So if a tile has only some of its pixels, it
+  // only yields a partial sum.
   ExpectEqual("partialSum", params.partialSum, counts[kColumns] > 1 || counts[kRows] > 1);
-  // The record doesn't tell in which bank the tile lies.
+
+  // The record doesn't tell in which bank the tile lies, so it may use both.
   const uint64_t size = Multiply(GetVolume(tile), params.elemSize, params.doubleBuf ? 2 : 1);
   ExpectRoom("local memory", uint64_t{call.bankSizes[0]} + call.bankSizes[1], size);
 }
 
-void FollowSchedule(const vpu::LayerNormParams& params, const Call& call) {
+void CheckTiles(const vpu::LayerNormParams& params, const Call& call) {
   const Extents input = ToExtents(params.input), tile = ToExtents(params.tile);
   const Extents counts = CountTiles("tile", ToExtents(params.input, params.batch), tile);
-  const uint64_t size = Multiply(GetVolume(tile), params.elemSize);
-  ExpectEqual("tileSize", params.tileSize, size);
+  const uint64_t tileSize = Multiply(GetVolume(tile), params.elemSize);
+  ExpectEqual("tileSize", params.tileSize, tileSize);
 
-  // Both fields are -1 for the channels, -2 for rows of pixels, and -3 for whole images.
-  uint64_t factors = params.elemSize;
+  // beginNormAxis tells what is normalised together: the channels of a pixel (-1), a row of pixels
+  // (-2) or a whole image (-3). Tiles mustn't cut that. In the same way, beginParamsAxis tells how
+  // many factors there are: one for each element of a pixel, of a row of pixels or of an image.
+  uint64_t factorsSize = params.elemSize;
   for (int axis = 0; axis < 3; ++axis) {
-    if (params.beginNormAxis < -axis) ExpectWhole("tile", axis, counts);
-    if (params.beginParamsAxis < -axis) factors = Multiply(factors, input[axis]);
+    if (params.beginNormAxis < -axis) ExpectWholeAxis("tile", axis, counts);
+    if (params.beginParamsAxis < -axis) factorsSize = Multiply(factorsSize, input[axis]);
   }
   LocalMemory memory(call.bankSizes);
-  memory.Place(memory.GetSmallerBank(), {"factors", factors});
-  memory.Place(memory.GetSmallerBank(), {"tile", size});
+  memory.Place(memory.GetSmallerBank(), {"factors", factorsSize});
+  memory.Place(memory.GetSmallerBank(), {"tile", tileSize});
 }
 
 }  // namespace quiren::host::xrp

@@ -138,32 +138,34 @@ void AlignRegions(const vpu::RoiAlignParams& params, const Call& call) {
   Compute({Op::kRoiAlign, GetRoiAlignAttributes(params)}, {&images, &boxes, &imageNumbers}, result);
 }
 
-// ---- Schedules ----------------------------------------------------------------------------------
+// ---- Checks of tiles: see Tiles.h ---------------------------------------------------------------
 
 namespace {
 
-// Returns how many rows of the input a resize reads for a tile, at most. Row `y` of the result
-// reads the rows from getFirst(y) to getFirst(y) + more, which may lie outside of the input. For
-// columns, all parameters count columns instead.
+// Returns how many rows of the input a resize reads for a tile of `tile` rows of the result, at
+// most. Row `y` of the result reads row getFirst(y) of the input and the next `more` rows. Rows
+// outside of the input count as the nearest row in it. For columns, all parameters count columns
+// instead.
 template <class F>
 uint64_t CountReadRows(int64_t inputs, uint64_t outputs, uint64_t tile, F&& getFirst, int more) {
   Require(inputs > 0, "an extent is 0");
-  const auto limit = [&](int64_t row) { return std::clamp<int64_t>(row, 0, inputs - 1); };
+  const auto clamp = [&](int64_t row) { return std::clamp<int64_t>(row, 0, inputs - 1); };
   int64_t most = 0;
   ForEachTile(outputs, tile, [&](int64_t first, int64_t last) {
-    most = std::max(most, limit(getFirst(last) + more) - limit(getFirst(first)) + 1);
+    const int64_t firstRead = clamp(getFirst(first)), lastRead = clamp(getFirst(last) + more);
+    most = std::max(most, lastRead - firstRead + 1);
   });
   return most;
 }
 
-// Returns which part of the input a tile of ResizeByScales reads, at most. Finds the pixels by the
-// same arithmetic as the kernels.
+// Returns the extents of the part of the input that a tile of ResizeByScales reads, at most. Finds
+// the pixels by the same arithmetic as the kernels, so that both round alike.
 template <class Params>
 Extents GetReadExtents(Op op, const Params& params) {
   const bool isNearest = op == Op::kResizeNearest;
   const float half = params.halfPixelCenters ? 0.5f : 0;
   const float shift = isNearest ? (params.alignCorners ? 0.5f : 0) : -half;
-  const auto count = [&](uint32_t inputs, uint32_t outputs, uint32_t tile, float scale) {
+  const auto countRead = [&](uint32_t inputs, uint32_t outputs, uint32_t tile, float scale) {
     Require(scale >= 0 && scale <= float{kMaxImageExtent}, "it has no scales");
     const auto getFirst = [&](int64_t target) {
       const auto position = static_cast<float>((static_cast<double>(target) + half) * scale);
@@ -173,14 +175,16 @@ Extents GetReadExtents(Op op, const Params& params) {
     return CountReadRows(inputs, outputs, tile, getFirst, /*more=*/isNearest ? 0 : 1);
   };
   return {params.tileOut.d,
-          count(params.input.w, params.output.w, params.tileOut.w, params.fscaleW),
-          count(params.input.h, params.output.h, params.tileOut.h, params.fscaleH), 1};
+          countRead(params.input.w, params.output.w, params.tileOut.w, params.fscaleW),
+          countRead(params.input.h, params.output.h, params.tileOut.h, params.fscaleH), 1};
 }
 
+// Checks the tiles of ResizeByScales. The record tells the extents of a tile of the result,
+// tileOut, and of the part of the input that the DSP loads for it, tileIn.
 template <class Params>
-void FollowResizeByScales(Op op, const Params& params, const Call& call) {
+void CheckTilesOfResize(Op op, const Params& params, const Call& call) {
   const Extents loaded = ToExtents(params.tileIn), tile = ToExtents(params.tileOut);
-  CountTiles("tileIn", ToExtents(params.input), loaded);
+  CountTiles("tileIn", ToExtents(params.input), loaded);  // only for its checks of tileIn
   Extents counts = CountTiles("tileOut", ToExtents(params.output), tile);
   counts[kImages] = 1;  // the record has the number of tiles of an image
   ExpectEqual("tileNo", ToExtents(params.tileNo), counts);
@@ -192,29 +196,32 @@ void FollowResizeByScales(Op op, const Params& params, const Call& call) {
   // The larger of the two tiles lies in the larger bank.
   Buffer smaller = {"tileIn", GetVolume(loaded)}, larger = {"tileOut", GetVolume(tile)};
   if (larger.size < smaller.size) std::swap(smaller, larger);
+  const uint64_t copies = params.doubleBuf ? 2 : 1;
   LocalMemory memory(call.bankSizes);
-  memory.Place(memory.GetSmallerBank(), smaller, params.doubleBuf ? 2 : 1);
-  memory.Place(1 - memory.GetSmallerBank(), larger, params.doubleBuf ? 2 : 1);
+  const size_t smallerBank = memory.GetSmallerBank(), largerBank = 1 - smallerBank;
+  memory.Place(smallerBank, smaller, copies);
+  memory.Place(largerBank, larger, copies);
 }
 
 }  // namespace
 
-void FollowSchedule(const vpu::BilinearParams& params, const Call& call) {
-  FollowResizeByScales(Op::kResizeBilinear, params, call);
+void CheckTiles(const vpu::BilinearParams& params, const Call& call) {
+  CheckTilesOfResize(Op::kResizeBilinear, params, call);
 }
 
-void FollowSchedule(const vpu::NearestParams& params, const Call& call) {
-  FollowResizeByScales(Op::kResizeNearest, params, call);
+void CheckTiles(const vpu::NearestParams& params, const Call& call) {
+  CheckTilesOfResize(Op::kResizeNearest, params, call);
 }
 
-// Follows a bilinear resize whose tiles have whole rows. The record has a place for a tile in each
-// bank.
-void FollowSchedule(const vpu::FirstResizeParams& params, const Call& call) {
+// Checks the tiles of ResizeFirst, which consist of whole rows. Each bank has a buffer for a tile
+// of the input, and behind it one for a tile of the result. The record tells where they begin.
+void CheckTiles(const vpu::FirstResizeParams& params, const Call& call) {
   const uint64_t rows = params.outputTileHeight, channels = params.workChannels;
-  CountTiles("tile", {params.inputC, params.outputW, params.outputH, 1},
-             {channels, params.outputW, rows, 1});
+  const Extents output = {params.inputC, params.outputW, params.outputH, 1};
+  CountTiles("tile", output, {channels, params.outputW, rows, 1});  // only for its checks
 
-  // With aligned corners, the last row of the result lies on the last row of the input.
+  // With aligned corners, the last row of the result lies on the last row of the input. So the
+  // scale is the quotient of the numbers of rows, each reduced by 1.
   const int64_t fewer = params.alignCorners && params.outputH > 1;
   const auto getFirst = [&](int64_t row) {
     return row * (params.inputH - fewer) / (params.outputH - fewer);
@@ -225,7 +232,7 @@ void FollowSchedule(const vpu::FirstResizeParams& params, const Call& call) {
   ExpectRoom("inputBufferSize", inputSize, Multiply(readRows, params.inputW, channels));
   ExpectRoom("outputBufferSize", outputSize, Multiply(rows, params.outputW, channels));
 
-  const LocalMemory memory(call.bankSizes);
+  // In each bank, the buffers mustn't overlap, and must lie in the memory that the record reserves.
   ExpectRoom("outputBufferOffset0", params.outputBufferOffset0,
              params.inputBufferOffset0 + inputSize);
   ExpectRoom("outputBufferOffset1", params.outputBufferOffset1,
@@ -234,30 +241,37 @@ void FollowSchedule(const vpu::FirstResizeParams& params, const Call& call) {
   const uint64_t end1 = params.outputBufferOffset1 + outputSize;
   ExpectRoom("totalAllocatedSizeInBank0", params.totalAllocatedSizeInBank0, end0);
   ExpectRoom("totalAllocatedSizeInBank1", params.totalAllocatedSizeInBank1, end1);
-  memory.ExpectSizes("totalAllocatedSizeInBank0 and 1", params.totalAllocatedSizeInBank0,
-                     params.totalAllocatedSizeInBank1);
+  LocalMemory(call.bankSizes)
+      .ExpectBankSizes("totalAllocatedSizeInBank0 and 1", params.totalAllocatedSizeInBank0,
+                       params.totalAllocatedSizeInBank1);
 }
 
-// Tiles only cut the channels, since boxes can lie anywhere on an image.
-void FollowSchedule(const vpu::RoiAlignParams& params, const Call& call) {
+// Checks the tiles of AlignRegions. They only cut the channels, since a region can lie anywhere in
+// an image.
+void CheckTiles(const vpu::RoiAlignParams& params, const Call& call) {
   const Extents input = ToExtents(params.input), output = ToExtents(params.output);
-  const Extents tile = ToExtents(params.inTile), result = ToExtents(params.outTile);
-  CountTiles("inTile", input, tile);
-  ExpectEqual("inTile", tile, {result[kChannels], input[kColumns], input[kRows], 1});
-  ExpectEqual("outTile", result,
+  const Extents tile = ToExtents(params.inTile), resultTile = ToExtents(params.outTile);
+  CountTiles("inTile", input, tile);  // only for its checks
+  ExpectEqual("inTile", tile, {resultTile[kChannels], input[kColumns], input[kRows], 1});
+  ExpectEqual("outTile", resultTile,
               {tile[kChannels], output[kColumns], output[kRows], output[kImages]});
 
-  // A record without a number of samples allows up to 32 in the width or height of a pixel.
+  // A pixel of the result is computed from several samples of the input. The record tells how many
+  // of them lie side by side, and one below the other. If it doesn't, there can be up to 32. The
+  // DSP can keep the positions of all samples in a table.
   const auto getSamples = [](int32_t samples) { return samples < 1 ? 32 : samples; };
   const uint64_t positions = Multiply(getSamples(params.sampling_ratioX), output[kColumns]) +
                              Multiply(getSamples(params.sampling_ratioY), output[kRows]);
+  constexpr uint64_t kPositionSize = 8;
+
   const uint64_t boxes = output[kImages];
-  const Buffer buffers[] = {{"image numbers", Multiply(boxes, sizeof(int32_t))},
-                            {"boxes", Multiply(boxes, 4 * sizeof(uint16_t))},
-                            {"inTile", Multiply(GetVolume(tile), params.elemSize)},
-                            {"outTile", Multiply(GetVolume(result), params.elemSize)},
-                            {"sample positions", params.isTempallocated ? 8 * positions : 0}};
-  LocalMemory(call.bankSizes).Distribute(params.banksInfo, buffers);
+  const Buffer buffers[] = {
+      {"image numbers", Multiply(boxes, sizeof(int32_t))},
+      {"boxes", Multiply(boxes, 4 * sizeof(uint16_t))},
+      {"inTile", Multiply(GetVolume(tile), params.elemSize)},
+      {"outTile", Multiply(GetVolume(resultTile), params.elemSize)},
+      {"sample positions", params.isTempallocated ? kPositionSize * positions : 0}};
+  LocalMemory(call.bankSizes).PlaceAsRecorded(params.banksInfo, buffers);
 }
 
 }  // namespace quiren::host::xrp

@@ -7,6 +7,7 @@ namespace {
 
 constexpr char kAxisNames[] = "dwhn";  // as in the fields of records
 
+// Throws a Failure with this text.
 template <class... Args>
 [[noreturn]] void Refuse(fmt::format_string<Args...> text, Args&&... args) {
   throw Failure(Code::kInvalidArgument, fmt::format(text, std::forward<Args>(args)...).c_str());
@@ -26,7 +27,7 @@ Extents CountTiles(const char* field, const Extents& tensor, const Extents& tile
   return counts;
 }
 
-void ExpectWhole(const char* field, size_t axis, const Extents& tileCounts) {
+void ExpectWholeAxis(const char* field, size_t axis, const Extents& tileCounts) {
   Require(axis < tileCounts.size(), "there is no such axis");
   if (tileCounts[axis] > 1) Refuse("{}.{} isn't the whole extent", field, kAxisNames[axis]);
 }
@@ -57,10 +58,11 @@ void ExpectLoaded(const char* field, const Extents& loaded, const Extents& read)
   }
 }
 
-void ExpectFlatTiles(const char* field, uint64_t tile, uint64_t count, uint64_t total) {
-  const uint64_t covered = Multiply(tile, count);
-  if (covered < total || covered - tile >= total) {
-    Refuse("{} is {}, but there are {} tiles for {}", field, tile, count, total);
+void ExpectCoverage(const char* field, uint64_t tileSize, uint64_t tileCount, uint64_t totalSize) {
+  const uint64_t covered = Multiply(tileSize, tileCount);
+  const bool hasTooMany = covered - tileSize >= totalSize;  // the last tile would be empty
+  if (covered < totalSize || hasTooMany) {
+    Refuse("{} is {}, but there are {} tiles for {}", field, tileSize, tileCount, totalSize);
   }
 }
 
@@ -75,8 +77,8 @@ void LocalMemory::Place(size_t bank, const Buffer& buffer, uint64_t copies) {
   }
 }
 
-void LocalMemory::Distribute(const vpu::BanksInfo& info, std::span<const Buffer> buffers) {
-  const auto getBank = [&](size_t index) { return info.bankAssignments >> index & 1; };
+void LocalMemory::PlaceAsRecorded(const vpu::BanksInfo& info, std::span<const Buffer> buffers) {
+  const auto getBank = [&](size_t i) { return info.bankAssignments >> i & 1; };
   if (info.banksMode == kSeparateBanks) {
     for (size_t i = 0; i < buffers.size(); ++i) Place(getBank(i), buffers[i]);
     ExpectRoom("bank0total", info.bank0total, used_[0]);
@@ -84,14 +86,15 @@ void LocalMemory::Distribute(const vpu::BanksInfo& info, std::span<const Buffer>
     return;
   }
 
-  // Bank 1 follows bank 0 without a gap, so a buffer can begin in one and end in the other.
+  // Here the two banks count as one memory, in which the buffers lie one behind the other. The bank
+  // of a buffer is the one where it begins, and bank0total counts the bytes of both banks.
   ExpectEqual("banksMode", info.banksMode, kAcrossBanks);
   const uint64_t size = uint64_t{sizes_[0]} + sizes_[1];
-  uint64_t end = 0;
+  uint64_t end = 0;  // of the last buffer
   for (size_t i = 0; i < buffers.size(); ++i) {
     if (buffers[i].size == 0) continue;
     const uint64_t begin = Align(end, kAlignment);
-    const uint32_t bank = begin >= sizes_[0];
+    const uint32_t bank = begin >= sizes_[0] ? 1 : 0;
     if (getBank(i) != bank) Refuse("{} begins in bank {}", buffers[i].name, bank);
     end = begin + buffers[i].size;
     if (end > size) Refuse("{} ends at byte {} of {}", buffers[i].name, end, size);
@@ -99,13 +102,13 @@ void LocalMemory::Distribute(const vpu::BanksInfo& info, std::span<const Buffer>
   ExpectRoom("bank0total", info.bank0total, end);
 }
 
-void LocalMemory::ExpectTotal(const char* field, uint64_t value, size_t bank) const {
+void LocalMemory::ExpectReserved(const char* field, uint64_t value, size_t bank) const {
   ExpectRoom(field, value, used_[bank]);
   if (value > sizes_[bank])
     Refuse("{} is {}, but bank {} has {}", field, value, bank, sizes_[bank]);
 }
 
-void LocalMemory::ExpectSizes(const char* field, uint32_t size0, uint32_t size1) const {
+void LocalMemory::ExpectBankSizes(const char* field, uint32_t size0, uint32_t size1) const {
   if (size0 <= sizes_[0] && size1 <= sizes_[1]) return;
   Refuse("{} is {} and {}, but the banks have {} and {}", field, size0, size1, sizes_[0],
          sizes_[1]);

@@ -1,6 +1,6 @@
-// Checks that the simulated VPU, a DSP for images, follows how records cut the work into tiles, and
-// where they place the tiles in its local memory. Each test has a correct record, and changes one
-// word of it at a time.
+// Checks that the simulated VPU, a DSP for images, refuses a record if the DSP couldn't compute the
+// tiles that it describes, or if they don't fit into the DSP's local memory. Each test has a
+// correct record, and changes one field of it at a time.
 
 #include <gmock/gmock.h>
 
@@ -129,7 +129,8 @@ TEST(Tiles, OfATransposedConvolutionFindAllPixelsThatTheyRead) {
   ExpectRefusals<vpu::DeconvParams>(
       OpType::DECONV2D, params,
       {{[](auto& p) { p.tile.h = 1; }, "tile.h is 1, but must be at least 2"},
-       {[](auto& p) { p.tile.h = 7; }, "tile.h is 1, but must be at least 2"}});  // the last one
+       {[](auto& p) { p.tile.h = 7; },
+        "tile.h is 1, but must be at least 2"}});  // in the last tile
 }
 
 TEST(Tiles, OfAMeanAddUpTheirSumsInAccumulators) {

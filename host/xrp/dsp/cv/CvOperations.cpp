@@ -65,7 +65,7 @@ void RunCvOperation(const Call& call) {
   Require(found != std::end(kOperations), "there is no such operation on pictures",
           Code::kMissingOperation);
   Require(head.version == kVersion, "it is of another version", Code::kOtherVersion);
-  LocalMemory(call.bankSizes).ExpectSizes("bankSizes", head.bankSizes[0], head.bankSizes[1]);
+  LocalMemory(call.bankSizes).ExpectBankSizes("bankSizes", head.bankSizes[0], head.bankSizes[1]);
   found->function(call);
 }
 

@@ -36,9 +36,9 @@ void HalveExtents(const vpu::PyramidDownParams& params, const Call& call);
 void DoubleExtents(const vpu::PyramidUpParams& params, const Call& call);
 void Resize(const vpu::ImageResizeParams& params, const Call& call);
 void ResizeChannels(const vpu::UvResizeParams& params, const Call& call);
-// Follows the schedule of ResizeChannels: see Tiles.h. The DSP schedules all other operations on
-// images by itself.
-void FollowSchedule(const vpu::UvResizeParams& params, const Call& call);
+// Checks the tiles of ResizeChannels: see Tiles.h. The records of all other operations on images
+// have no tiles, because the DSP cuts the images by itself.
+void CheckTiles(const vpu::UvResizeParams& params, const Call& call);
 
 // Colors.cpp
 void RgbToPlanar(const vpu::ColorConversionParams& params, const Call& call);

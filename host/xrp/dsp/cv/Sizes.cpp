@@ -149,11 +149,11 @@ void ResizeChannels(const vpu::UvResizeParams& params, const Call& call) {
   }
 }
 
-void FollowSchedule(const vpu::UvResizeParams& params, const Call& call) {
-  // The record begins with the same fields as that of another resize.
+void CheckTiles(const vpu::UvResizeParams& params, const Call& call) {
+  // This record begins with all fields of FirstResizeParams, which include those about tiles.
   vpu::FirstResizeParams first;
   std::memcpy(static_cast<void*>(&first), &params, sizeof first);
-  FollowSchedule(first, call);
+  CheckTiles(first, call);
 }
 
 }  // namespace quiren::host::xrp
