@@ -471,7 +471,7 @@ struct ConvolutionTiles {
 
 // Checks that all buffers of a convolution fit into the banks that `info` has chosen for them. In
 // `others`, the caller adds buffers that only some convolutions have.
-void PlaceBuffers(const vpu::BanksInfo& info, const ConvolutionTiles& tiles,
+void CheckBuffers(const vpu::BanksInfo& info, const ConvolutionTiles& tiles,
                   std::initializer_list<Buffer> others, const Call& call) {
   const Extents& counts = tiles.counts;
   const bool cutsChannels = counts[kChannels] > 1;
@@ -549,12 +549,15 @@ void CheckTiles(const vpu::ConvParams& params, const Call& call) {
       break;
     case kTwoHalvesProgram1:
     case kTwoHalvesProgram2: {
+      // The weights of an output channel are padded to a multiple of 4 in each row, and to a
+      // multiple of 8 altogether.
       const uint64_t filterRow = Align(Multiply(inputs, params.kernelW), 4);
       const uint64_t filterOfOutput = Align(Multiply(filterRow, params.kernelH), 8);
       const uint64_t paddedPixels = Align(pixels, 4);
       tiles.filter = Multiply(filterOfOutput, outputs);
       tiles.result = Multiply(paddedPixels, outputs);
       tiles.scratch = Multiply(paddedPixels, sizeof(int32_t));
+      // It depends on the filter which buffer has more room, and how much.
       if (windowPixels == 1 && inputs % 8 == 0) {
         tiles.image += 2 * filterOfOutput;
       } else {
@@ -581,12 +584,12 @@ void CheckTiles(const vpu::ConvParams& params, const Call& call) {
     case kDepthwiseProgram:
       tiles.filter = Multiply(windowPixels, Align(outputs, 64));
       // In its list of buffers, this program has no scratch memory, not even with the size 0.
-      return PlaceBuffers(params.banks_info, tiles, {{"multipliers", scales}, {"shifts", scales}},
+      return CheckBuffers(params.banks_info, tiles, {{"multipliers", scales}, {"shifts", scales}},
                           call);
     default:
       break;
   }
-  PlaceBuffers(params.banks_info, tiles,
+  CheckBuffers(params.banks_info, tiles,
                {{"scratch memory", tiles.scratch}, {"multipliers", scales}, {"shifts", scales}},
                call);
 }
@@ -610,7 +613,7 @@ void CheckTiles(const vpu::DilatedConvParams& params, const Call& call) {
                                   .filter = Multiply(params.kernelW, params.kernelH,
                                                      convolution.filter.inputs, tile[kChannels])};
   const uint64_t scales = GetScalesSize(convolution);
-  PlaceBuffers(params.banks_info, tiles, {{"multipliers", scales}, {"shifts", scales}}, call);
+  CheckBuffers(params.banks_info, tiles, {{"multipliers", scales}, {"shifts", scales}}, call);
 }
 
 namespace {
@@ -631,8 +634,8 @@ struct TransposedRows {
 // tile, and `field` is its name in the record. Throws a Failure if a tile reads more rows than are
 // loaded, or if it has fewer rows than the DSP can compute.
 int64_t CountLoadedRows(const char* field, int64_t tile, const TransposedRows& rows) {
-  // The record has neither the number of loaded rows nor that of the smallest tile. The DSP derives
-  // both from the padding above and below the input.
+  // The record doesn't tell how many rows the DSP loads, or how many a tile must have at least.
+  // Both numbers depend on the padding above and below the input.
   const int64_t paddingAbove = CeilQuotient(rows.filter - 1 - rows.offset, rows.stride);
   const int64_t lastInput = rows.stride * (rows.inputs - 1);
   const int64_t behindLastInput = rows.offset + rows.outputs - 1 - lastInput;
@@ -681,12 +684,12 @@ void CheckTiles(const vpu::DeconvParams& params, const Call& call) {
                                   .result = GetVolume(tile),
                                   .filter = Align(weights, 4) + table};
   const uint64_t sums = Multiply(tile[kColumns], tile[kRows], sizeof(int32_t));
-  PlaceBuffers(params.banks_info, tiles, {{"sums", sums}}, call);
+  CheckBuffers(params.banks_info, tiles, {{"sums", sums}}, call);
 }
 
 void CheckTiles(const vpu::PoolParams& params, const Call& call) {
   const Extents tile = ToExtents(params.tile);
-  CountTiles("tile", ToExtents(params.output, params.batch), tile);  // only for its checks
+  ExpectTile("tile", ToExtents(params.output, params.batch), tile);
   const uint64_t readColumns = CountReadPixels(tile[kColumns], params.stride, params.kernelW);
   const uint64_t readRows = CountReadPixels(tile[kRows], params.stride, params.kernelH);
 

@@ -298,7 +298,7 @@ void CheckTiles(const vpu::CompareParams& params, const Call& call) {
   const size_t operandBank = params.inBankIdx, resultBank = 1 - operandBank;
   for (size_t i = 0; i < std::size(params.inp); ++i) {
     const Extents operand = ToExtents(params.inp[i]), loaded = ToExtents(params.tileIn[i]);
-    CountTiles("tileIn", operand, loaded);  // only for its checks of tileIn
+    ExpectTile("tileIn", operand, loaded);
     ExpectLoaded("tileIn", loaded, GetOperandTile(operand, tile));
     memory.Place(operandBank, {"tileIn", Multiply(GetVolume(loaded), params.eleSize)}, copies);
   }

@@ -255,7 +255,7 @@ void CheckTiles(const vpu::TransposeParams& params, const Call& call) {
 
 void CheckTiles(const vpu::SliceParams& params, const Call& call) {
   const Extents tile = ToExtents(params.tile);
-  CountTiles("tile", ToExtents(params.input, params.batchIn), tile);  // only for its checks
+  ExpectTile("tile", ToExtents(params.input, params.batchIn), tile);
   LocalMemory memory(call.bankSizes);
   memory.Place(params.bankInd, {"tile", GetVolume(tile)}, /*copies=*/2);
   memory.ExpectReserved("memTileSize", params.memTileSize, params.bankInd);
@@ -362,7 +362,7 @@ void CheckTiles(const vpu::GatherParams& params, const Call& call) {
 
 void CheckTiles(const vpu::FillParams& params, const Call& call) {
   const Extents tile = ToExtents(params.outpTile);
-  CountTiles("outpTile", ToExtents(params.output, params.batchOut), tile);  // only for its checks
+  ExpectTile("outpTile", ToExtents(params.output, params.batchOut), tile);
   const Buffer buffers[] = {{"outpTile", Multiply(GetVolume(tile), params.elementSize)}};
   LocalMemory(call.bankSizes).PlaceAsRecorded(params.banksInfo, buffers);
 }

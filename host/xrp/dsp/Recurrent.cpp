@@ -340,7 +340,7 @@ class LstmStages {
   // Returns `tile`, the value of a field with the extent of a tile. Throws a Failure if it is 0 or
   // larger than `whole`, the extent that is cut into tiles.
   static uint64_t GetTile(const char* field, uint32_t tile, uint32_t whole) {
-    CountTiles(field, {whole, 1, 1, 1}, {tile, 1, 1, 1});
+    ExpectTile(field, {whole, 1, 1, 1}, {tile, 1, 1, 1});
     return tile;
   }
   // Expects that all these buffers together fit into the smaller bank. `field` is the name of the

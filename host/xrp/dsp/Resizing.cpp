@@ -184,7 +184,7 @@ Extents GetReadExtents(Op op, const Params& params) {
 template <class Params>
 void CheckTilesOfResize(Op op, const Params& params, const Call& call) {
   const Extents loaded = ToExtents(params.tileIn), tile = ToExtents(params.tileOut);
-  CountTiles("tileIn", ToExtents(params.input), loaded);  // only for its checks of tileIn
+  ExpectTile("tileIn", ToExtents(params.input), loaded);
   Extents counts = CountTiles("tileOut", ToExtents(params.output), tile);
   counts[kImages] = 1;  // the record has the number of tiles of an image
   ExpectEqual("tileNo", ToExtents(params.tileNo), counts);
@@ -218,7 +218,7 @@ void CheckTiles(const vpu::NearestParams& params, const Call& call) {
 void CheckTiles(const vpu::FirstResizeParams& params, const Call& call) {
   const uint64_t rows = params.outputTileHeight, channels = params.workChannels;
   const Extents output = {params.inputC, params.outputW, params.outputH, 1};
-  CountTiles("tile", output, {channels, params.outputW, rows, 1});  // only for its checks
+  ExpectTile("tile", output, {channels, params.outputW, rows, 1});
 
   // With aligned corners, the last row of the result lies on the last row of the input. So the
   // scale is the quotient of the numbers of rows, each reduced by 1.
@@ -251,7 +251,7 @@ void CheckTiles(const vpu::FirstResizeParams& params, const Call& call) {
 void CheckTiles(const vpu::RoiAlignParams& params, const Call& call) {
   const Extents input = ToExtents(params.input), output = ToExtents(params.output);
   const Extents tile = ToExtents(params.inTile), resultTile = ToExtents(params.outTile);
-  CountTiles("inTile", input, tile);  // only for its checks
+  ExpectTile("inTile", input, tile);
   ExpectEqual("inTile", tile, {resultTile[kChannels], input[kColumns], input[kRows], 1});
   ExpectEqual("outTile", resultTile,
               {tile[kChannels], output[kColumns], output[kRows], output[kImages]});

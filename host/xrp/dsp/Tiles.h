@@ -62,6 +62,11 @@ inline uint64_t CountAllTiles(const char* field, const Extents& tensor, const Ex
   return GetVolume(CountTiles(field, tensor, tile));
 }
 
+// Expects that `tile` is neither empty nor larger than the tensor, as CountTiles does.
+inline void ExpectTile(const char* field, const Extents& tensor, const Extents& tile) {
+  CountTiles(field, tensor, tile);
+}
+
 // Expects that there is only one tile along an axis, because the operation needs the whole axis at
 // once. `tileCounts` is the result of CountTiles.
 void ExpectWholeAxis(const char* field, size_t axis, const Extents& tileCounts);

@@ -66,10 +66,11 @@ struct WholeTile {
   vpu::Dims4 dims;
 };
 
-// Schedules an operation as a single tile, which may use all of the local memory. Changes only
-// those fields of the record that are there and still 0.
+// Sets the fields that describe tiles, so that the DSP computes an operation as a single tile,
+// which may use all of its local memory. Changes only those fields that the record has and that are
+// 0.
 template <class Params>
-void ScheduleAsOneTile(Params& params) {
+void DescribeSingleTile(Params& params) {
 #define SET(field, value)                             \
   if constexpr (requires { params.field; }) {         \
     const auto old = params.field;                    \
@@ -116,7 +117,7 @@ Outputs RunOperation(vpu::OpType type, Params params, const std::vector<Bytes>& 
   vpu::CommandRecord record;
   record.opType = type;
   if constexpr (requires { params.structSize; }) params.structSize = sizeof params;
-  ScheduleAsOneTile(params);
+  DescribeSingleTile(params);
   record.Set(params);
   return RunRecord(record, inputs, outputSizes, filling);
 }

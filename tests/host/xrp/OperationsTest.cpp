@@ -473,7 +473,7 @@ TEST(Conversions, ConvertTypesAndScales) {
                                    .zeroPtOutput = 100,
                                    .outMultiplier = half.multiplier,
                                    .outShift = half.GetRightShift()};
-  // The tiles of the other operations are so many bytes or elements of a tensor.
+  // For the following conversions, the size of a tile is a number of bytes or elements.
   const vpu::QuantizeParams quantize{.input = {3, 1, 1, 1},
                                      .QuantData = {0.25f, 10},
                                      .TotInSize = 6,
