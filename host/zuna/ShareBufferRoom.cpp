@@ -82,7 +82,8 @@ int64_t GetRoomForLoad(const Command& command, const Block& block) {
   return kBuffers * tensors * count * kBlockElements * GetElementSizes(command).input;
 }
 
-// Returns the room for the input of a pool.
+// Returns the room for the input of a pool. It must hold the lines of blocks that a window can
+// touch.
 int64_t GetRoomForPool(const Command& command, const Block& block) {
   const BlockCounts blocks = GetComputedBlocks(command, block);
   const int64_t elementSize = GetPooledSize(command);
@@ -94,11 +95,14 @@ int64_t GetRoomForPool(const Command& command, const Block& block) {
   const int64_t linesOfTile = DivideUp(command[Field::computedTileHeight], blockHeight);
   const bool walksInLines = command[Field::blockWalk] == kColumnsChannelsRows;
 
-  // To pool the whole image, one block at a time is normally enough.
+  // A pool of the whole image takes one block after the other, and normally needs room for only one
+  // of them. But if blocks with other channels come between those of the same channels, a single
+  // tile must fit as a whole.
   if (command[Field::poolsWholeImage1]) {
     const bool hasSingleTile = command[Field::tilesX] == 1 && command[Field::tilesY] == 1;
-    const bool needsWholeTile = walksInLines && blocks.channels > 1 && hasSingleTile;
-    return needsWholeTile ? blockSize * blocks.columns * linesOfTile * blocks.channels : blockSize;
+    const bool doChannelsAlternate = walksInLines && blocks.channels > 1;
+    const int64_t wholeTile = blockSize * blocks.columns * linesOfTile * blocks.channels;
+    return hasSingleTile && doChannelsAlternate ? wholeTile : blockSize;
   }
 
   // How many lines of blocks a window can touch. For instance, the two rows of a window with a

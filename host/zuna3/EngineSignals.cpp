@@ -21,7 +21,7 @@ constexpr Signal kConvolutionEdge = {HSFL_CFG::wakeup_hsfl_cbld, CBLD_CFG::wait_
 constexpr Signal kEdge = {HSFL_CFG::wakeup_hsfl_rb_sbld, SBLD_CFG::wait_hsfl_rb_sbld};
 constexpr Signal kKeptPart = {HSFL_CFG::wakeup_hsfl_m_sbld, SBLD_CFG::wait_hsfl_m_sbld};
 
-// Signals that such data has been read, and can be overwritten.
+// Signals that tables, edges or kept parts have been read, so that others can take their place.
 constexpr Signal kReleases[] = {{CONV_CFG::rqu_wakeup_conv_cfld, CFLD_CFG::wait_conv_cfld},
                                 {EWE_CFG::wakeup_ewe_cfld_const, CFLD_CFG::wait_ewe_cfld_const},
                                 {EWE_CFG::wakeup_ewe_cfld_lut, CFLD_CFG::wait_ewe_cfld_lut},

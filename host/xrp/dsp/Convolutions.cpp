@@ -24,7 +24,8 @@ void AddWrapping(int32_t& sum, int64_t number) {
   sum = static_cast<int32_t>(static_cast<uint32_t>(sum) + static_cast<uint32_t>(number));
 }
 
-// A convolution, and how the DSP's program for it works.
+// What the record of a convolution says about its operands, and about what the DSP's program
+// subtracts from them.
 struct Convolution {
   vpu::Dims4 input, output;
   FilterShape filter;
