@@ -60,19 +60,6 @@ std::shared_ptr<const Tensor> MakeShared(Tensor tensor) {
   return std::make_shared<const Tensor>(std::move(tensor));
 }
 
-// Refuses a convolution that could overwrite its own filter. The engine CBLD can load the next part
-// of a filter while the engine CONV still uses the part before. Then both parts need places of
-// their own on the chip.
-void CheckFilterPlaces(const Packet& packet) {
-  const bool hasSeveralParts = packet.Get(CFG_FLOW::tile_c) != 0;
-  const bool loadsAhead = packet.Get(CBLD_CFG::cbld_dde_w_tr_dist) != 0;
-  const bool sharePlace = packet.Get(CBLD_WT::wt0_start) == packet.Get(CBLD_WT::wt1_start);
-  if (hasSeveralParts && loadsAhead && sharePlace) {
-    Refuse(packet, CBLD_WT::wt1_start,
-           "the next part of the filter comes where this one is in use");
-  }
-}
-
 // Returns whether two tensors of the same size have the same values, bit by bit.
 bool HaveSameValues(const Tensor& a, const Tensor& b) {
   return std::memcmp(a.values.data(), b.values.data(), a.values.size() * sizeof(float)) == 0;
@@ -311,7 +298,6 @@ void Core::Convolve(const Packet& packet) {
   // The functions below need settings from three packets: `packet` for CONV, `loader` for CBLD, and
   // batch_.flow for the whole batch. Put the commands of all three into one packet.
   const Packet joined = Join(Join(packet, loader), batch_.flow);
-  CheckFilterPlaces(joined);
 
   // Load the input, and convolve it. zuna3::Convolve reads the filter from memory by itself.
   // `tables_` has constants that the engine CFLD has loaded before, such as the bias.

@@ -317,9 +317,6 @@ TEST_F(Zuna3Core, LogsTheFieldThatIsWrong) {
   // reads such an edge, but expects a distance of 1.
   const Fields keep = {{HSFL_CFG::pitch_c, 2}, {HSFL_B::size_h, 1}};
   const Fields edges = {{CBLD_CFG::pitch_c, 1}, {CBLD_TH::size_h, 1}};
-  // Loads the next part of a filter while the part before is still used. Both have the same place
-  // on the chip, so the next part could overwrite the other one.
-  const Fields parts = {{CBLD_CFG::cbld_dde_w_tr_dist, 1}};
   const struct {
     Batch batch;
     const char* text;
@@ -350,11 +347,6 @@ TEST_F(Zuna3Core, LogsTheFieldThatIsWrong) {
       {{copy[0], {{CONV_CFG::dde_func, ConvolutionFunction::kPlain}}, copy[2]},
        "CBLD_CFG is missing"},
       {{copy[0], copy[1], edges, keep, copy[2]}, "HSFL_CFG pitch_c is 0x2: CBLD_CFG"},
-      {{copy[0] + Fields{{CFG_FLOW::tile_c, 1}},
-        parts,
-        {{CONV_CFG::dde_func, ConvolutionFunction::kPlain}},
-        copy[2]},
-       "CBLD_WT wt1_start is 0x0: the next part"},
   };
   for (const auto& [batch, text] : kCases) {
     TakeLogTexts();

@@ -150,6 +150,12 @@ TEST_F(Zuna3Schedule, EnginesWaitForEachOtherAndOverwriteNothing) {
        "wt0_start is 0x419: 50 rows overwrite those from 1000 on"},
       {{{kLoad2, {CBLD_WT::wt0_start, 2000}}, {kConvolve2, {CONV_CFG::dde_cb_wt0_start, 2000}}},
        "wt0_start is 0x7d0: 50 rows don't fit there"},
+      // CBLD loads the filter for the next 16 outputs while CONV still uses the one before.
+      {{{kFlow, {CFG_FLOW::first_tile_c, 16}},
+        {kFlow, {CFG_FLOW::tile_c, 16}},
+        {kConvolve1, {CONV_CFG::dde_wt_k, 32}},
+        {kLoad1, {CBLD_CFG::cbld_dde_w_tr_dist, 1}}},
+       "wt1_start is 0x3e8: the next part"},
       // The tables.
       {{{kTable2, {CFLD_CONV::sram_startptr_1, 0}}},
        "sram_startptr_1 is 0x0: the other place is 0x1"},
