@@ -111,4 +111,37 @@ void CheckKeptEdges(const Packet& flow, const Packet& shuffler, const Packet& lo
   }
 }
 
+std::vector<TensorPlace<AnyField>> GetRingBuffers(const Packet& flow, const Packet& shuffler,
+                                                  const TiledTensor& tensor,
+                                                  const soc::Memory& memory) {
+  const auto getPlace = [&](AnyField address, AnyField rowPitch, int64_t rows, int64_t columns) {
+    return TensorPlace<AnyField>{.address = FieldAddress(memory, address, shuffler.Get(address)),
+                                 .layout = {.rowPitch = shuffler.Get(rowPitch),
+                                            .columnPitch = shuffler.Get(HSFL_CFG::pitch_c),
+                                            .extents = {.rows = static_cast<uint32_t>(rows),
+                                                        .columns = static_cast<uint32_t>(columns),
+                                                        .channels = tensor.channels.extent}},
+                                 .type = tensor.type};
+  };
+
+  // The field fifo_size counts columns if the next tile is on the right, and rows if it is below.
+  // No field tells how far a buffer reaches in the other direction. But the edge of the longest
+  // tile must fit.
+  const bool walksAlongRows = WalksAlongRows(flow);
+  std::vector<TensorPlace<AnyField>> buffers;
+  if (shuffler.Find(CommandId::HSFL_R)) {
+    const int64_t size = shuffler.Get(HSFL_R::fifo_size);
+    buffers.push_back(getPlace(HSFL_R::start_addr, HSFL_R::pitch_w,
+                               /*rows=*/walksAlongRows ? GetLongestTile(tensor.rows) : size,
+                               /*columns=*/walksAlongRows ? size : shuffler.Get(HSFL_R::size_w)));
+  }
+  if (shuffler.Find(CommandId::HSFL_B)) {
+    const int64_t size = shuffler.Get(HSFL_B::fifo_size);
+    buffers.push_back(getPlace(HSFL_B::start_addr, HSFL_B::pitch_w,
+                               /*rows=*/walksAlongRows ? shuffler.Get(HSFL_B::size_h) : size,
+                               /*columns=*/walksAlongRows ? size : GetLongestTile(tensor.columns)));
+  }
+  return buffers;
+}
+
 }  // namespace quiren::host::zuna3

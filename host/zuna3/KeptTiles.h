@@ -3,6 +3,7 @@
 // operation reads as its second tensor.
 #pragma once
 
+#include "host/zuna3/Layouts.h"
 #include "host/zuna3/Tiles.h"
 
 namespace quiren::host::zuna3 {
@@ -19,5 +20,11 @@ void CheckKeptEdges(const Packet& flow, const Packet& shuffler, const Packet& lo
 // `kept`, and become the second tensor of an element-wise operation, whose first tensor is `first`.
 // Throws CommandError if a part lacks pixels that the operation needs for the same tile of `first`.
 void CheckKeptParts(const Packet& shuffler, const TiledTensor& kept, const TiledTensor& first);
+
+// Returns the memory of the ring buffers into which HSFL_R and HSFL_B write the edges of tiles.
+// `flow` is the batch's packet for CFG, and `tensor` the one whose edges are kept.
+std::vector<TensorPlace<AnyField>> GetRingBuffers(const Packet& flow, const Packet& shuffler,
+                                                  const TiledTensor& tensor,
+                                                  const soc::Memory& memory);
 
 }  // namespace quiren::host::zuna3

@@ -5,6 +5,7 @@
 #include <optional>
 #include <unordered_set>
 
+#include "host/zuna3/KeptTiles.h"
 #include "host/zuna3/Stages.h"
 
 namespace quiren::host::zuna3 {
@@ -68,6 +69,7 @@ struct Order::Pack {
   uint64_t hash = 0;                    // of the commands of all cores
   std::optional<bool> hasPassedBefore;  // what HasPassedBefore returns, once it was called
   Accesses loads, stores;
+  Accesses edges;  // where HSFL has written edges of tiles
   // The signals of hardware semaphores, by number, that were given and not taken yet. Each one is
   // represented by the point at which it was given.
   std::map<uint32_t, std::deque<Progress>> signals;
@@ -187,6 +189,9 @@ void Order::CheckBatch(std::span<const Step> batch) {
       case Engine::CONV:
         LoadConvolution(step, *flow);
         break;
+      case Engine::HSFL:
+        KeepEdges(step, *flow);
+        break;
       case Engine::STE:
         Store(step);
         break;
@@ -213,8 +218,10 @@ void Order::TakeSignals(const Packet& packet) {
       if (number == kNoSignal) continue;
       std::deque<Progress>& signals = pack_->signals[number];
       if (signals.empty()) {
-        // Another accelerator has given the signal, such as EDMA. It can have waited for any core.
+        // Another accelerator has given the signal, such as EDMA. It can have waited for any core,
+        // and stored tensors where HSFL had written edges.
         start_.Add(pack_->latest);
+        pack_->edges = {};
       } else {
         start_.Add(signals.front());
         signals.pop_front();
@@ -271,6 +278,24 @@ void Order::LoadConvolution(const Step& step, const Packet& flow) {
   CheckLoad(filter, MemoryRegion(filter, GetFilterSize(packet)), startsOfLoaders_[kFilters]);
 }
 
+void Order::KeepEdges(const Step& step, const Packet& flow) {
+  for (const auto& buffer : GetRingBuffers(flow, *step.packet, *step.input, memory_)) {
+    const MemoryRegion region(buffer);
+    CheckStore(buffer.address, region);
+    // The batch is computed tile by tile. So HSFL would overwrite what STE has stored of earlier
+    // tiles.
+    const auto isOfOtherBatch = [&](const Access& store) {
+      return store.core != core_ || store.batch != batch_;
+    };
+    if (pack_->stores.FindConflict(region, isOfOtherBatch)) {
+      buffer.address.Refuse("the batch stores its result there");
+    }
+    // CBLD loads the edges for later tiles, until the end of the batch.
+    loadsOfBatch_.push_back(region);
+    pack_->edges.Add({region, core_, batch_, stores_});
+  }
+}
+
 void Order::Store(const Step& step) {
   const Packet& packet = *step.packet;
   const TiledTensor& tensor = *step.input;
@@ -283,6 +308,7 @@ void Order::Store(const Step& step) {
   for (const MemoryRegion& region : regions) {
     pack_->loads.Forget(region);
     pack_->stores.Forget(region);
+    pack_->edges.Forget(region);
   }
   for (const MemoryRegion& region : regions) {
     pack_->stores.Add({region, core_, batch_, stores_});
@@ -324,6 +350,11 @@ void Order::CheckLoad(const zuna::Address& address, const MemoryRegion& region,
   const Access* const store = pack_->stores.FindConflict(
       region, [&](const Access& access) { return start.HasFinished(access.core, access.store); });
   if (store) address.Refuse(Describe(*store));
+  const Access* const edges =
+      pack_->edges.FindConflict(region, /*isOver=*/[](const Access&) { return false; });
+  if (edges) {
+    address.Refuse(fmt::format("HSFL has written edges of tiles there in batch {}", edges->batch));
+  }
   loadsOfBatch_.push_back(region);
 }
 

@@ -65,13 +65,14 @@ class Order {
   void LoadTables(const Packet& packet);                                                    // CFLD
   void LoadTensors(const Packet& packet, const Packet& flow, std::span<const Step> batch);  // SBLD
   void LoadConvolution(const Step& step, const Packet& flow);  // CBLD, when CONV uses what it loads
+  void KeepEdges(const Step& step, const Packet& flow);        // HSFL
   void Store(const Step& step);                                // STE
 
   // Updates startsOfLoaders_ when a loader begins with a packet. If the packet waits for a store,
   // takes the store's signal.
   void Begin(Loader loader, const Packet& packet);
-  // Checks that no store can still write to the region while it is loaded. `start` tells what is
-  // finished when the load begins.
+  // Checks that no store can still write to the region while it is loaded, and that HSFL hasn't
+  // overwritten it. `start` tells what is finished when the load begins.
   void CheckLoad(const zuna::Address& address, const MemoryRegion& region, const Progress& start);
   // Checks that nothing can still access the region when the core stores to it.
   void CheckStore(const zuna::Address& address, const MemoryRegion& region) const;

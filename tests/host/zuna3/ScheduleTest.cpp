@@ -187,13 +187,19 @@ TEST_F(Zuna3Schedule, IgnoresLoadsWithoutBanksUnlessTheyAreRead) {
 }
 
 TEST_F(Zuna3Schedule, LoadsAndStoresWaitForEachOther) {
-  // Copies x to y, and then y to z. Both batches have packets for CFG, SBLD and STE.
-  const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put(std::vector<int8_t>(4)),
-                 z = Put(std::vector<int8_t>(4));
-  enum { kFlow1, kLoad1, kStore1, kFlow2, kLoad2, kStore2 };
+  // Copies x to y, and then y to z. The first batch also keeps edges of tiles, in the 16 bytes
+  // before x.
+  const uint32_t edges = Put(std::vector<int8_t>(16 + 4)), x = edges + 16,
+                 y = Put(std::vector<int8_t>(4)), z = Put(std::vector<int8_t>(4));
+  enum { kFlow1, kLoad1, kKeep1, kStore1, kFlow2, kLoad2, kStore2 };
+  const Fields keep = {{HSFL_CFG::pitch_c, 1},
+                       {HSFL_R::size_w, 1},
+                       {HSFL_R::fifo_size, 16},
+                       {HSFL_R::start_addr, InUnits(edges)}};
   const Fields give = {{STE_CFG::wakeup_ste_sbld, 1}}, take = {{SBLD_CFG::wait_ste_sbld, 1}};
-  const std::vector<uint32_t> stream = MakeStream(
-      {{Flow(4, 1), Load(x, 1), Store(y, 1) + give}, {Flow(4, 1), Load(y, 1) + take, Store(z, 1)}});
+  const std::vector<uint32_t> stream =
+      MakeStream({{Flow(4, 1), Load(x, 1), keep, Store(y, 1) + give},
+                  {Flow(4, 1), Load(y, 1) + take, Store(z, 1)}});
   EXPECT_EQ(Start(stream)->Run(), State::kDone);
 
   const struct {
@@ -207,6 +213,8 @@ TEST_F(Zuna3Schedule, LoadsAndStoresWaitForEachOther) {
       {{{kStore2, {STE_CFG::wakeup_ste_sbld, 1}}},
        "STE_CFG wakeup_ste_sbld is 0x1: 1 more are given than SBLD_CFG takes"},
       {{{kStore1, {STE_CFG::act_addr, InUnits(x)}}}, "the batch still loads from there"},
+      {{{kKeep1, {HSFL_R::fifo_size, 17}}}, "the batch still loads from there"},
+      {{{kLoad2, {SBLD_ACT1::addr, InUnits(edges)}}}, "HSFL has written edges of tiles there"},
       // The second batch uses another bank of the share buffer, so it has to wait for the first
       // one.
       {{{kLoad2, {SBLD_CFG::act1_wsbuf_endaddr, 1}}, {kStore2, {STE_CFG::rsbuf_endaddr, 1}}},
