@@ -72,7 +72,8 @@ int64_t CountUnits(std::span<const Step> steps, const TableKind& kind) {
   return (channels + kEntriesOfUnit - 1) / kEntriesOfUnit;
 }
 
-// Checks the tables that have an entry for each channel.
+// Checks the tables that have an entry for each channel. Each must fit into its memory, at one
+// position or, if it is double-buffered, at two.
 void CheckChannelTables(std::span<const Step> batch) {
   std::vector<TableRange> tables;
   for (size_t i = 0; i < batch.size(); ++i) {
@@ -81,12 +82,13 @@ void CheckChannelTables(std::span<const Step> batch) {
     for (const TableKind& kind : kTableKinds) {
       if (!packet.Find(kind.command)) continue;
       const auto& [firstBegin, secondBegin] = kind.begins;
-      const bool haveSameValue = packet.Get(firstBegin) == packet.Get(secondBegin);
-      if (isDoubleBuffered == haveSameValue) {
+      const bool hasOnePosition = packet.Get(firstBegin) == packet.Get(secondBegin);
+      if (isDoubleBuffered == hasOnePosition) {
         Refuse(packet, secondBegin,
                fmt::format("the other place is {:#x}", packet.Get(firstBegin)));
       }
 
+      // Compare each position with those of the tables before.
       for (const AnyField field : std::span(kind.begins, isDoubleBuffered ? 2 : 1)) {
         const int64_t begin = packet.Get(field);
         const TableRange table = {kind.isForConvolutions, begin,
