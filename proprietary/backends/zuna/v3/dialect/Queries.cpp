@@ -24,12 +24,13 @@ bool StandsBefore(Operation* a, Operation* b) {
   return isBLater;
 }
 
-// Returns the first of the users that satisfy `condition`, or null.
+// Returns the first of the users that satisfy `condition`, or null. Most users don't, and it takes
+// much longer to compare places in the code than to ask for the condition.
 template <typename Users, typename Condition>
 Operation* FindFirst(Users&& users, Condition&& condition) {
   Operation* first = nullptr;
   for (Operation* user : users) {
-    if ((!first || StandsBefore(user, first)) && condition(user)) first = user;
+    if (condition(user) && (!first || StandsBefore(user, first))) first = user;
   }
   return first;
 }
