@@ -17,7 +17,7 @@ struct Part {
   uint32_t firstRow, firstColumn, rows, columns;
 };
 
-// Returns a part of a tensor that was kept on the chip. It has all batches and channels. Refuses
+// Returns a part of a tensor that HSFL has kept. It has all batches and channels. Refuses
 // the packet if the part reaches beyond the tensor.
 Tensor TakePart(const Packet& packet, const Tensor& tensor, const Part& part) {
   const Extents& from = tensor.extents;
@@ -113,8 +113,8 @@ bool Core::Execute(const Packet& packet) {
     case Engine::TNPS:  // exchanges columns and channels
       Transpose(packet);
       break;
-    case Engine::HSFL:  // keeps tensors on the chip
-      KeepOnChip(packet);
+    case Engine::HSFL:  // keeps tensors for later
+      KeepForLater(packet);
       break;
     case Engine::STE:  // stores tensors in memory
       Store(packet);
@@ -196,7 +196,7 @@ void Core::LoadTensors(const Packet& packet) {
 // no second tensor. It can't be loaded yet, because its extents depend on the operation's first
 // tensor.
 Core::SecondTensorLoader Core::GetSecondTensorLoader(const Packet& packet) {
-  // The command SBLD_MH takes a tensor that the command HSFL_M has kept on the chip.
+  // The command SBLD_MH takes a tensor that the command HSFL_M has kept.
   if (packet.Find(CommandId::SBLD_MH)) {
     const auto found = batch_.kept.find(packet.Get(SBLD_MH::start_addr1));
     if (found == batch_.kept.end()) {
@@ -404,8 +404,8 @@ void Core::Transpose(const Packet& packet) {
               {MakeShared(zuna3::Transpose(*buffered.tensor))});
 }
 
-// Executes a packet for the engine HSFL, which keeps tensors on the chip for later operations.
-void Core::KeepOnChip(const Packet& packet) {
+// Executes a packet for the engine HSFL, which keeps tensors for later operations.
+void Core::KeepForLater(const Packet& packet) {
   const BufferedTensor& buffered =
       ReadBuffer(packet, HSFL_CFG::rsbuf_startaddr, HSFL_CFG::rsbuf_endaddr);
 

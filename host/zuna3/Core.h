@@ -62,7 +62,7 @@ class Core {
   void ApplyFunctions(const Packet& packet);  // EWE
   void Pool(const Packet& packet);            // POOL
   void Transpose(const Packet& packet);       // TNPS
-  void KeepOnChip(const Packet& packet);      // HSFL
+  void KeepForLater(const Packet& packet);    // HSFL
   void Store(const Packet& packet);           // STE
   bool Control(const Packet& packet);         // CTRL
 

@@ -58,7 +58,7 @@ class FlowAxis {
   TiledAxis CutFirstTensor() const;
 
   // Returns the tiles that a convolution or a pool with these windows computes. For each tile of
-  // the input, the engine can also read the `keptRows` rows before it, which were kept on the chip.
+  // the input, the engine can also read the `keptRows` rows before it, which HSFL has kept.
   TiledAxis SlideWindows(const TiledAxis& input, const zuna::Axis& windows,
                          int64_t keptRows = 0) const;
 

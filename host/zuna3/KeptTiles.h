@@ -1,4 +1,4 @@
-// Checks what the engine HSFL, the shuffler, keeps of each tile on the chip. It can keep the edges
+// Checks what the engine HSFL, the shuffler, keeps of each tile for later. It can keep the edges
 // of a tile, which a convolution needs for the next tiles, or a part of a tile, which a later
 // operation reads as its second tensor.
 #pragma once

@@ -41,7 +41,7 @@ class TileInference {
   void ApplyFunctions(const Packet& packet, Step& step);  // EWE
   void Pool(const Packet& packet, Step& step);            // POOL
   void Transpose(const Packet& packet, Step& step);       // TNPS
-  void KeepOnChip(const Packet& packet, Step& step);      // HSFL
+  void KeepForLater(const Packet& packet, Step& step);    // HSFL
   void Store(const Packet& packet, Step& step);           // STE
 
   // Returns the tiles into which CFG_FLOW cuts the channels of a tensor. Refuses them unless each
@@ -83,7 +83,7 @@ class TileInference {
   bool hasKeptEdges_ = false;
   std::map<std::pair<int64_t, int64_t>, BufferedTensor> buffer_;  // by first and last bank
   TiledTensorPtr directResult_;  // what CONV hands to EWE without the share buffer
-  // What HSFL keeps for later operations, by its address on the chip: HSFL_M::start_addr1.
+  // What HSFL keeps for later operations, by its address: HSFL_M::start_addr1.
   std::map<int64_t, KeptTensor> kept_;
   size_t tileCount_ = 0;  // of all tensors so far, counted along each axis
 };
@@ -114,7 +114,7 @@ Step TileInference::InferStep(const Packet& packet) {
       Transpose(packet, step);
       break;
     case Engine::HSFL:
-      KeepOnChip(packet, step);
+      KeepForLater(packet, step);
       break;
     case Engine::STE:
       Store(packet, step);
@@ -308,7 +308,7 @@ TiledTensorPtr TileInference::GetSecondTensor(const Packet& packet, const Buffer
     return buffered.tensor;
   }
 
-  // The command SBLD_MH loads what HSFL_M has kept at the same address on the chip.
+  // The command SBLD_MH loads what HSFL_M has kept at the same address.
   if (buffered.loader->Find(CommandId::SBLD_MH)) {
     const auto kept = kept_.find(buffered.loader->Get(SBLD_MH::start_addr1));
     if (kept == kept_.end()) {
@@ -407,7 +407,7 @@ void TileInference::Store(const Packet& packet, Step& step) {
   GetColumns().CheckCoverTensor(step.input->channels, canOverlap);
 }
 
-void TileInference::KeepOnChip(const Packet& packet, Step& step) {
+void TileInference::KeepForLater(const Packet& packet, Step& step) {
   step.input = ReadBuffer(packet, HSFL_CFG::rsbuf_startaddr, HSFL_CFG::rsbuf_endaddr);
   if (packet.Find(CommandId::HSFL_M)) {
     kept_[packet.Get(HSFL_M::start_addr1)] = {.tensor = step.input, .shuffler = &packet};
