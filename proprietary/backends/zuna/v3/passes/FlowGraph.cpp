@@ -133,10 +133,14 @@ static void MoveInputsAndConstantsToFront(mlir::func::FuncOp function) {
 // by itself. The first block stays as it is.
 static void SeparateOperationsBetweenFlows(mlir::func::FuncOp function) {
   for (Block& block : llvm::drop_begin(function)) {
-    const bool hasSeveralOperations = std::distance(block.begin(), block.end()) > 2;
-    // Only the first operation stays in this block. The others move to a new block behind it, which
-    // the loop visits next.
-    if (!GetFlow(block) && hasSeveralOperations) SplitFlowBlock(*std::next(block.begin()));
+    if (GetFlow(block)) continue;
+    // Move one operation after the other to a new block, beginning with the last one. Then each
+    // step only moves this operation and the terminator. There can be many thousands of operations.
+    for (;;) {
+      Operation* const last = block.getTerminator()->getPrevNode();
+      if (!last || last == &block.front()) break;
+      SplitFlowBlock(*last);
+    }
   }
 }
 
