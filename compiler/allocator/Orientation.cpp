@@ -209,7 +209,10 @@ class Orienter {
         neighbors.push_back(first + std::countr_zero(left));
       }
     });
-    for (uint32_t other : neighbors) Choose(object, other);
+    for (uint32_t other : neighbors) {
+      if (work_ > kMaxWork) return;  // OrientGreedily gives up then
+      Choose(object, other);
+    }
   }
 
   // Decides which of two neighbours lies above the other in memory, unless this is decided already.
