@@ -291,9 +291,14 @@ class AxisChecker {
     const WindowRange inImage = WithoutPadding(read, extent);
     const WindowRange needed = {DivideUp(inImage.first, distance),
                                 DivideUp(std::max<int64_t>(inImage.end, 0), distance)};
-    CheckRows(fields_.inputTile, i, input, needed);
-
     const bool isFirst = i == 0, isLast = i == count_ - 1;
+
+    // If a pool skips the last computed rows, the windows of the last tile can end with inserted
+    // rows. This tile may also have the row of the input behind them, which no window reads.
+    const int64_t endOfNext = DivideUp(std::max<int64_t>(inImage.end - 1, 0), distance) + 1;
+    const bool hasNext = isLast && input.end == endOfNext;
+    CheckRows(fields_.inputTile, i, input, {needed.first, hasNext ? endOfNext : needed.end});
+
     if (isLast) {
       CheckRowsOutside(fields_.padAfter, i, std::max<int64_t>(read.end - extent, 0));
     } else if (distance > 1 && !isFirst) {

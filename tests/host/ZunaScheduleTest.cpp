@@ -110,6 +110,38 @@ struct Examples {
                                                  {computedTileWidth, 8},
                                                  {outputTileWidth, 8}});
 
+  // A transposed convolution that makes 16 columns of 9, and a pool that takes the largest of 3
+  // columns each. It skips the last computed column. So the last tile only needs the columns 6 and
+  // 7 of the input, and an inserted one behind them, but it also loads column 8.
+  zuna1::CommandRecord transposedAndPooled =
+      MakeCommand({1, 1, 5, 16},
+                  {{convolutionSource, kInput},
+                   {Field::convolution, Convolution::kTransposed},
+                   {inputColumns, 9},
+                   {insertedColumns, 1},
+                   {filterHeight, 1},
+                   {filterWidth, 3},
+                   {filterOutputs, 16},
+                   {stepX, 1},
+                   {stepY, 1},
+                   {padLeft, 1},
+                   {poolFunction, PoolFunction::kLargest},
+                   {windowWidth, 3},
+                   {windowHeight, 1},
+                   {windowStepX, 3},
+                   {windowStepY, 1}},
+                  {{tilesX, 3},
+                   {tiles, 3},
+                   {inputTileWidth, 4},
+                   {inputTileStepX, 3},
+                   {inputTileEdgeRight, 1},
+                   {windowGapLeft, 1},
+                   {computedTileWidth, 6},
+                   {computedTileEdgeRight, 3},
+                   {outputTileWidth, 2},
+                   {outputTileEdgeRight, 1},
+                   {blockWalk, 2}});
+
   // Takes the largest of 2 x 2 pixels each, in two tiles.
   zuna1::CommandRecord pool = MakeCommand({1, 8, 8, 16},
                                           {{poolFunction, PoolFunction::kLargest},
@@ -174,6 +206,8 @@ TEST_F(ZunaSchedule, IsRefusedIfAWordIsWrong) {
        "inputTileWidth is 0x5: tile 2 has 5 to 9, but needs 4 to 8"},
       {examples.transposed, windowGapLeft, 0,
        "windowGapLeft is 0x0: the windows of tile 2 reach 1 further than its input"},
+      {examples.transposedAndPooled, inputTileEdgeRight, 0,
+       "inputTileWidth is 0x4: tile 3 has 6 to 9, but needs 6 to 7"},
       {examples.pool, inputTileHeight, 5,
        "inputTileHeight is 0x5: tile 1 has 0 to 4, but needs 0 to 3"},
       {examples.pool, windowStepY, 1,

@@ -550,7 +550,9 @@ static ValuesInArea FindValuesInArea(const MemberInfo& convolution, const TileSi
 }
 
 // Tiles at the edges can read fewer values of the input than the other tiles, which read `inner`.
-// Returns the difference for each edge, in rows or columns.
+// Returns the difference for each edge, in rows or columns. If a pool skips the last results of the
+// convolution, the last tile can end with inserted zeros. It then may also read the value behind
+// them, which is always a part of the input.
 static NNPadding GetDifferenceToEdgeTiles(const TileSize& inner, const EdgeTiles& atEdges,
                                           uint32_t rateX, uint32_t rateY) {
   const auto& [first, last, padding] = atEdges;
