@@ -66,6 +66,13 @@ std::vector<uint8_t> EncodeName(const std::string& name) {
   return value;
 }
 
+// Returns a pointer to the elements of `list` for the C interface. The interface refuses nullptr
+// even if the list is empty, so the pointer then leads to a number that isn't read.
+const uint32_t* GetAddress(const std::vector<uint32_t>& list) {
+  static constexpr uint32_t kUnread = 0;
+  return list.empty() ? &kUnread : list.data();
+}
+
 // Adds operand `index` and its value. The model of a QUIREN_SUBGRAPH is added to `model.parts`.
 void AddOperand(Model& model, uint32_t index, const Operand& operand) {
   const QuirenOperandType type = MakeOperandType(operand);
@@ -154,22 +161,19 @@ Model MakeModel(const Network& network) {
     const std::vector<uint32_t>& inputs = operation.inputs;
     const std::vector<uint32_t>& outputs = operation.outputs;
     if (operation.type != Operation::kExtension) {
-      QuirenModel_addOperation(model, operation.type, inputs.size(), inputs.data(), outputs.size(),
-                               outputs.data());
+      QuirenModel_addOperation(model, operation.type, inputs.size(), GetAddress(inputs),
+                               outputs.size(), GetAddress(outputs));
     } else if (operation.vendor.empty()) {
       AddExtensionOperation(model, operation, operandCount++);
     } else {
       QuirenModel_addOperationExtension(model, operation.name.c_str(), operation.vendor.c_str(),
-                                        /*device=*/nullptr, inputs.size(), inputs.data(),
-                                        outputs.size(), outputs.data());
+                                        /*device=*/nullptr, inputs.size(), GetAddress(inputs),
+                                        outputs.size(), GetAddress(outputs));
     }
   }
 
-  // The interface refuses a null pointer, even for an empty list.
-  constexpr uint32_t kNoInput = 0;
-  QuirenModel_identifyInputsAndOutputs(model, network.inputs.size(),
-                                       network.inputs.empty() ? &kNoInput : network.inputs.data(),
-                                       network.outputs.size(), network.outputs.data());
+  QuirenModel_identifyInputsAndOutputs(model, network.inputs.size(), GetAddress(network.inputs),
+                                       network.outputs.size(), GetAddress(network.outputs));
   QuirenModel_relaxComputationFloat32toFloat16(model, network.isRelaxed);
   QuirenModel_finish(model);
   return result;
