@@ -413,12 +413,13 @@ static Tensor* AddUp(GraphBuilder& builder, std::deque<Tensor*> tensors, const S
 
 // Adds a convolution like `layer` that only reads the input channels from `first` on, `maxCount` at
 // most. Returns its result, which has the type `sum`.
-static Tensor* ConvolveSomeChannels(GraphBuilder& builder, const qir::Conv2DLayer& layer,
+static Tensor* ConvolveSomeChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer,
                                     const Shape& sum, uint32_t first, uint32_t maxCount,
                                     Tensor* bias) {
+  GraphBuilder builder = rewriter.Builder();
   Tensor* input = layer.GetInput(kInput);
   const uint32_t count = std::min(maxCount, input->shape[Dimensions::C] - first);
-  Tensor* weights = SliceChannels(builder, layer.GetInput(kFilter), first, count);
+  Tensor* weights = rewriter.SliceFilter(layer.GetInput(kFilter), first, count);
   Tensor* inputPart = SliceChannels(builder, input, first, count);
   return CreateLike(builder, layer, sum, inputPart, weights, bias);
 }
@@ -434,10 +435,10 @@ void SplitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer, uint3
 
   // Only the first part adds the bias of the layer. The others get one of zeros.
   std::deque<Tensor*> parts{
-      ConvolveSomeChannels(builder, layer, sum, /*first=*/0, channels, layer.GetInput(kBias))};
+      ConvolveSomeChannels(rewriter, layer, sum, /*first=*/0, channels, layer.GetInput(kBias))};
   Tensor* zeros = MakeBiasTensor(builder.context, sum, input, filter, /*bias=*/nullptr);
   for (uint32_t first = channels; first < allChannels; first += channels) {
-    parts.push_back(ConvolveSomeChannels(builder, layer, sum, first, channels, zeros));
+    parts.push_back(ConvolveSomeChannels(rewriter, layer, sum, first, channels, zeros));
   }
 
   // The last layer that is added here replaces `layer`, so its result must have the same type as

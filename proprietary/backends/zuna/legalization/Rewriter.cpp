@@ -15,6 +15,19 @@ void Rewriter::Fail(std::string_view reason) {
   hasFailed = true;
 }
 
+// Returns `count` input channels of a convolution's filter, from `first` on. Copies each part of a
+// constant filter only once.
+Tensor* Rewriter::SliceFilter(Tensor* filter, uint32_t first, uint32_t count) {
+  qir::GraphBuilder builder = Builder();
+  // Without constant data, the part is the result of a new layer, which belongs to this visit.
+  const qir::Constant* constant = AsConstant(filter);
+  if (!constant || !constant->data) return SliceChannels(builder, filter, first, count);
+
+  Tensor*& slice = filterSlices_[{filter, first, count}];
+  if (!slice) slice = SliceChannels(builder, filter, first, count);
+  return slice;
+}
+
 // Adds a transpose. Axis i of its result is axis order[i] of `tensor`.
 Tensor* Transpose(qir::GraphBuilder& builder, Tensor* tensor, llvm::ArrayRef<int32_t> order) {
   Dimensions dims;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+#include <tuple>
 #include <utility>
 
 #include "common/TargetId.h"
@@ -30,6 +32,11 @@ class Rewriter : public qir::LayerRewriter {
   // Returns a builder that adds layers behind those that `expansion` has already.
   qir::GraphBuilder Builder() { return qir::GraphBuilder(context, expansion->layers); }
 
+  // Returns `count` input channels of a convolution's filter, from `first` on. Always returns the
+  // same constant for the same part of a constant filter: hundreds of the layers that replace
+  // `root` can read this part, and it should only be stored once.
+  qir::Tensor* SliceFilter(qir::Tensor* filter, uint32_t first, uint32_t count);
+
   // Reports that the accelerator can't run the layer. Logs `reason` as an error. Legalize, which
   // started the visit, then returns std::nullopt.
   void Fail(std::string_view reason);
@@ -38,6 +45,10 @@ class Rewriter : public qir::LayerRewriter {
   const CompilerOptions& options;
   const BufferQuestions& questions;
   qir::Layer& root;  // the layer of the graph from which all visited layers come
+
+ private:
+  // The constants that SliceFilter has made, by its arguments: the filter, `first` and `count`.
+  std::map<std::tuple<const qir::Tensor*, uint32_t, uint32_t>, qir::Tensor*> filterSlices_;
 };
 
 inline constexpr NNSize kOne{1, 1};  // a window, stride or dilation of one pixel

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "proprietary/backends/zuna/legalization/InputChannels.h"
 #include "tests/support/DerivedExtents.h"
 #include "tests/support/ZunaGraph.h"
@@ -125,6 +127,32 @@ TEST(ConvolutionLegalization, AConvolutionThatDoesntFitIsSplitByInputChannels) {
       ++parts;
     }
     EXPECT_EQ(parts, 4);
+  }
+}
+
+// A convolution with dilation 3 becomes 3 x 3 plain ones. Each of them is too large, and is split
+// into 4 parts by its 64 input channels. The 36 parts must share 4 filters: with a copy for each
+// part, a large filter would take gigabytes.
+TEST(ConvolutionLegalization, PartsOfADilatedConvolutionShareTheirFilters) {
+  for (const auto target : {TargetId::ZUNA_2_0, TargetId::ZUNA_3_0}) {
+    ZunaGraph graph(DataType::Float16, target);
+    graph.options.softwareDilatedConv = true;
+    graph.questions.fitsBuffers = FitsUpTo(20);
+    graph.AddOutput(graph.Convolve<qir::Conv2DLayer>(
+        graph.AddInput({1, 9, 9, 64}), /*channels=*/8,
+        {3, 3, /*stride=*/{1, 1}, /*padding=*/{3, 3, 3, 3}, /*dilation=*/{3, 3}}));
+    ASSERT_NO_FATAL_FAILURE(
+        graph.LegalizeAndCompare(GetToleranceOfParts(DataType::Float16, /*halfPrecisionSteps=*/4)));
+
+    int parts = 0;
+    std::set<const void*> filters;
+    for (const qir::Layer& layer : graph.graph) {
+      if (!layer.Is<qir::Conv2DLayer>()) continue;
+      filters.insert(AsConstant(layer.GetInput(1))->data);
+      ++parts;
+    }
+    EXPECT_EQ(parts, 36);
+    EXPECT_EQ(filters.size(), 4u);
   }
 }
 
