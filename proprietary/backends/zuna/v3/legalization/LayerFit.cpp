@@ -40,8 +40,8 @@ class Description {
   // A resize can compute only a part of the resized image. For such a layer, adds to the
   // description where this part begins in the input, and how far apart its pixels lie there.
   void AddPartOfImage(const qir::Layer& layer) {
-    const auto* part = layer.annotations.Find(qir::kResizeParameter);
-    if (!part) return;
+    if (!qir::HasResizeParameter(layer)) return;
+    const qir::AnnotationValue* part = layer.annotations.Find(qir::kResizeParameter);
     for (const auto* element : part->elements) Add(element->number);
   }
 

@@ -106,7 +106,12 @@ void CheckRanks(LayerReport& report) {
 bool HasSupportedExtents(const Layer& layer) { return DescribeLargeTensors(layer).empty(); }
 
 std::optional<Expansion> LayerReport::Expand(Context& context, Layer& expanded) const {
-  return Legalize(context, expanded, options, MakeBufferQuestions(tryToCompile_));
+  auto expansion = Legalize(context, expanded, options, MakeBufferQuestions(tryToCompile_));
+  if (!expansion) return std::nullopt;
+  // The new layers get the annotations of the old one, as they will in the graph. An annotation can
+  // say, for example, that a resize only computes a part of its image.
+  for (Layer& layer : expansion->layers) CopyLayerAnnotations(expanded, layer);
+  return expansion;
 }
 
 // Returns whether an operand must have a type that the layer can compute with. Most constants may

@@ -200,6 +200,29 @@ TEST_F(ZunaBackendTest, FailsForALayerWithoutTiles) {
   EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: Failed to fuse selected flows."));
 }
 
+// The planner can cut a resize into parts. An annotation of a part tells how far apart its pixels
+// are in the image. This part makes 4 rows from 22. If these are 5.5 rows apart, it fits into the
+// share buffer. If they are 6.7 rows apart, it doesn't, and must be refused. The result has finer
+// steps than the 8-bit image, so other layers take the place of the resize. They must keep the
+// annotation.
+TEST_F(ZunaBackendTest, RefusesAPartOfAResizeThatDoesNotFit) {
+  for (const double rows : {5.5, 6.7}) {
+    Network network;
+    qir::Tensor* part = network.Add<qir::ResizeLayer>(
+        network.Type({1, 4, 8, 8}, /*range=*/0.5), {network.AddInput({1, 22, 8, 8})},
+        qir::ResizeMode::kBilinear, /*alignCorners=*/false, /*halfPixelCenters=*/false);
+    network.AddOutput(part);
+    // The part begins at column 0 and row 0. Its pixels are 1 column and `rows` rows apart.
+    const qir::AnnotationValue* numbers[] = {
+        network.context.CreateAnnotation(0.), network.context.CreateAnnotation(0.),
+        network.context.CreateAnnotation(1.), network.context.CreateAnnotation(rows)};
+    part->GetProducer()->annotations.Set(network.context.InternString(qir::kResizeParameter),
+                                         network.context.CreateAnnotation(numbers));
+    EXPECT_THAT(ZunaBackend(network.target, {}).GetSupportedOperations(network.graph),
+                ElementsAre(rows == 5.5, /*the output*/ true));
+  }
+}
+
 // Compiles and stores the same network in two processes. Memory that they allocate is filled with
 // different bytes. If the stored networks differ, they contain memory that was never written.
 TEST_F(ZunaBackendTest, StoresTheSameBytesEveryTime) {
