@@ -19,28 +19,36 @@ bool HasFewChannels(const Tensor& tensor) {
   return !tensor.shape.empty() && tensor.shape.Back() <= kFewChannels;
 }
 
-// Returns whether the layer is a DepthToSpaceLayer or, on ZUNA 1.5 and 1.7, a ReshapeLayer. These
-// layers can only read and write an image of few channels if the gaps between its pixels in memory
-// have a certain size.
-bool HasFixedGaps(TargetId::Kind target, const qir::Layer& layer) {
+// Returns whether the layer is a resize that only has tiles if there are small gaps between the
+// pixels in memory. That can happen if it shrinks a large image of few channels, such as an 8-bit
+// photo of 4000 x 3000 pixels to 400 x 300.
+bool NeedsSmallGaps(const PassSettings& settings, const qir::Layer& layer) {
+  return layer.Is<qir::ResizeBase>() && HasFewChannels(*layer.GetInput(0)) &&
+         !TilingApiQuery(settings.target, settings.options, layer, {.excludeWideBlocks = true});
+}
+
+// Returns whether the layer can only read and write an image of few channels if the gaps between
+// its pixels in memory have a certain size. This holds for a DepthToSpaceLayer, for some resizes
+// and, on ZUNA 1.5 and 1.7, for a ReshapeLayer.
+bool HasFixedGaps(const PassSettings& settings, const qir::Layer& layer) {
   return layer.Is<qir::DepthToSpaceLayer>() ||
-         (target <= TargetId::ZUNA_1_7 && layer.Is<qir::ReshapeLayer>());
+         (settings.target <= TargetId::ZUNA_1_7 && layer.Is<qir::ReshapeLayer>()) ||
+         NeedsSmallGaps(settings, layer);
 }
 
 // These two functions return whether the layer's input, or its result, must be copied. HasFixedGaps
 // must be true for the layer. Other layers may need other gaps between the pixels in memory, but
-// only for images of few channels, so only these need a copy. A DepthToSpaceLayer needs no copy of
+// only for images of few channels, so only these need a copy. Only a ReshapeLayer needs a copy of
 // an input of the network that no other layer reads, or of a result that is only an output of the
 // network.
 bool NeedsCopyOfInput(const qir::Layer& layer) {
   const Tensor& input = *layer.GetInput(0);
   const bool isOwnInput = input.IsInput() && input.HasSingleUse();
-  return HasFewChannels(input) && !(layer.Is<qir::DepthToSpaceLayer>() && isOwnInput);
+  return HasFewChannels(input) && (layer.Is<qir::ReshapeLayer>() || !isOwnInput);
 }
 bool NeedsCopyOfResult(const qir::Layer& layer) {
   const Tensor& output = *layer.GetOutput();
-  return HasFewChannels(output) &&
-         !(layer.Is<qir::DepthToSpaceLayer>() && IsOnlyGraphOutput(output));
+  return HasFewChannels(output) && (layer.Is<qir::ReshapeLayer>() || !IsOnlyGraphOutput(output));
 }
 
 // Adds a convolution that copies the tensor, by multiplying it by 1.
@@ -76,7 +84,9 @@ qir::LayerList MakeCopyOfResult(qir::Context& context, const qir::Layer& layer,
 
   qir::GraphBuilder builder(context, copy, layer.origin);
   Tensor& result = *layer.GetOutput();
-  if (CanReshapeChangeGaps(options)) {
+  // Behind a resize, a later pass would remove the reshape, and let the resize write its result.
+  const bool canReshape = layer.Is<qir::DepthToSpaceLayer>() && CanReshapeChangeGaps(options);
+  if (canReshape) {
     builder.Create<qir::ReshapeLayer>(result.shape, &result);  // only copies, as the shape stays
   } else {
     CopyByConvolution(builder, result);
@@ -131,7 +141,7 @@ void InsertCopies(DummyLayerPass& pass, qir::Graph& graph, qir::Layer& layer) {
 bool InsertPitchBridgingLayersPass::Run(qir::Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     qir::Layer& layer = *position++;
-    if (HasFixedGaps(settings.target, layer)) InsertCopies(*this, graph, layer);
+    if (HasFixedGaps(settings, layer)) InsertCopies(*this, graph, layer);
   }
   return true;
 }

@@ -101,8 +101,9 @@ struct BaselineOperationFusionPass : PassWithSettings {
 };
 
 // Tensors of few channels can lie in memory with wider or narrower gaps between their pixels. For
-// such tensors, a DepthToSpaceLayer and, on ZUNA 1.5 and 1.7, a reshape need certain gaps. Other
-// layers may need other gaps, so this pass inserts dummy layers that copy the tensor in between.
+// such tensors, a DepthToSpaceLayer, some resizes and, on ZUNA 1.5 and 1.7, a reshape need certain
+// gaps. Other layers may need other gaps, so this pass inserts dummy layers that copy the tensor in
+// between.
 struct InsertPitchBridgingLayersPass : DummyLayerPass {
   using DummyLayerPass::DummyLayerPass;
   bool Run(qir::Graph& graph) override;

@@ -60,11 +60,16 @@ class TensorPitchAnalysis {
                                  {.skipPitches = true, .block = static_cast<uint8_t>(block)});
   }
 
-  // Returns a set of modes for the command's result. It always has k16C. It also has k4C if the
-  // command can be cut into tiles with blocks of 4 channels. It also has k1C if `channels` is 1,
-  // and the command can be cut into tiles with blocks of 1 channel.
+  // Returns whether the command can be cut into tiles if its result has the mode k16C. All commands
+  // can, except for some resizes.
+  bool HasTilesFor16C(const CommandInfo& command) const {
+    return !Has<qir::ResizeBase>(command) || CanTileWith(command, tile::Block::W8H4C16);
+  }
+
+  // Returns those modes for the command's result with which the command can be cut into tiles. A
+  // result of one channel, for example, can have k1C if there are tiles with blocks of 1 channel.
   uint32_t GetModesWithTiles(const CommandInfo& command, uint32_t channels) const {
-    uint32_t modes = k16C;
+    uint32_t modes = HasTilesFor16C(command) ? k16C : 0;
     if (channels == 1 && CanTileWith(command, tile::Block::W32H16C1)) modes |= k1C;
     if (CanTileWith(command, tile::Block::W16H8C4)) modes |= k4C;
     return modes;
@@ -96,9 +101,10 @@ class TensorPitchAnalysis {
     if (hasReshape && commands_.target < compiler::TargetId::ZUNA_2_0) return modes;
     if (Has<qir::LoadLayer>(command)) return modes & GetDefaultModes(result);
 
-    // GetModesWithTiles searches for tiles. That isn't needed if only k16C is allowed.
-    const uint32_t modesWithTiles =
-        MayBeNarrow(result) ? GetModesWithTiles(command, channels) : k16C;
+    // GetModesWithTiles searches for tiles. That isn't needed if the result should have k16C, and
+    // can have it.
+    const bool mayBeNarrow = MayBeNarrow(result) || !HasTilesFor16C(command);
+    const uint32_t modesWithTiles = mayBeNarrow ? GetModesWithTiles(command, channels) : k16C;
     return modesWithTiles & modes & GetDefaultModes(result);
   }
 

@@ -334,6 +334,16 @@ const struct {
     {"a box of an image with few channels", kHalf,
      [](ZunaGraph& g) { return Crop(g, g.AddInput({1, 5, 9, 3}), {4, 7}, {0, 0.4f, 1, 1}); },
      /*steps=*/4, TargetId::ZUNA_1_7},
+    // With gaps between its pixels, this resize would need more tiles than a command counts. The
+    // pools only read and write pixels with gaps.
+    {"an image of few channels and 1,600 columns, resized between two pools", kHalf,
+     [](ZunaGraph& g) {
+       Tensor* x = g.Pool<MaxPool2DLayer>(g.AddInput({1, 17, 1601, 1}), {2, 2});
+       x = g.Add<ResizeLayer>(g.Type({1, 4, 1600, 1}), {x}, ResizeMode::kBilinear,
+                              /*alignCorners=*/false, /*halfPixelCenters=*/false);
+       return g.Pool<MaxPool2DLayer>(g.Add<ReLULayer>({x}), {2, 2});
+     },
+     /*steps=*/4, TargetId::ZUNA_1_7},
     {"a convolution of the first channels of another one", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 8, 8, 16}), 32, {1, 1});
