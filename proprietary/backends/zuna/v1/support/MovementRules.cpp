@@ -1,6 +1,7 @@
 #include "proprietary/backends/zuna/OperandLimits.h"
 #include "proprietary/backends/zuna/Transpose.h"
 #include "proprietary/backends/zuna/legalization/Rewriter.h"
+#include "proprietary/backends/zuna/v1/ci/TileEncodeConfig.h"
 #include "proprietary/backends/zuna/v1/support/Rules.h"
 #include "proprietary/backends/zuna/v1/tiling/TilingApi.h"
 
@@ -60,6 +61,15 @@ void CheckReshapedChannels(LayerReport& report) {
 bool HasTilesForResize(const Layer& resize, const LayerReport& report) {
   return report.target != TargetId::ZUNA_1_5 ||
          TilingApiQuery(report.target, report.options, resize, {.excludeWideBlocks = true});
+}
+
+// A command for each box cuts the box out of an image and resizes it. The image lies in memory in
+// the same way for all of them. So there must be a kind of blocks with which each box has tiles.
+bool HaveAllBoxesTiles(const CropAndResizeLayer& layer, const LayerReport& report) {
+  const auto haveTiles = [&](tile::Block::Id block) {
+    return TilingApiQuery(report.target, report.options, layer, {.block = block});
+  };
+  return haveTiles(tile::Block::W8H4C16) || haveTiles(tile::Block::W16H8C4);
 }
 
 // Returns whether CheckRowsOfReshape must check a transposition. It only checks those whose result
@@ -291,11 +301,15 @@ void Check(const CropAndResizeLayer& layer, LayerReport& report) {
   report.Need(layer.mode == ResizeMode::kBilinear, "Only support BILINEAR mode.");
   CheckBoxes(layer, report);
 
-  if (HasTilesForResize(layer, report)) return;
-  report.Reject("Can't find a valid tile.");
-  // There may be no tile because the scale factor, "SF" in the text, breaks a rule of ZUNA 1.5. So
-  // report this rule as well.
-  report.Reject("SF * (outputSize-1) must be equal to Ceil((inputSize-1) * boxSize).");
+  if (!HasTilesForResize(layer, report)) {
+    report.Reject("Can't find a valid tile.");
+    // There may be no tile because the scale factor, "SF" in the text, breaks a rule of ZUNA 1.5.
+    // So report this rule as well.
+    report.Reject("SF * (outputSize-1) must be equal to Ceil((inputSize-1) * boxSize).");
+  }
+  if (report.IsSupported()) {
+    report.Need(HaveAllBoxesTiles(layer, report), "cannot fit on internal buffers");
+  }
 }
 
 }  // namespace quiren::zuna::V1_X

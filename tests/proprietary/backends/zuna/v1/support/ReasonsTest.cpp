@@ -469,6 +469,19 @@ TEST(RefusalReasons, AreGivenForCrops) {
   EXPECT_EQ(crop({0.5, 0.2, 0.4, 0.9}, 1), "Y2 must be larger than Y1 (boxId=0)\n");
   EXPECT_EQ(crop({0, 0, 1, 1}, 2), "Box index must be in the range [0, 2) (boxId=0)\n");
 
+  // The layout of the image in memory decides in which blocks the engines can work. One of these
+  // boxes only has tiles with blocks of 16 channels, and the other one with blocks of 4 channels.
+  const auto shrink = [&](const std::vector<float>& boxes) {
+    const uint32_t count = boxes.size() / 4;
+    Tensor* edges = g.context.CreateConstant<float>({DataType::Float32, {count, 4}}, boxes);
+    return g.GetReasons(Make<CropAndResizeLayer>(
+        g, {1, 2000, 2000, 3}, {count, 300, 300, 3},
+        {edges, g.MakeInts(std::vector<int32_t>(count))}, 0.0f, ResizeMode::kBilinear));
+  };
+  EXPECT_EQ(shrink({0, 0, 0.9, 0.8}), "");
+  EXPECT_EQ(shrink({0, 0, 0.6, 1}), "");
+  EXPECT_EQ(shrink({0, 0, 0.9, 0.8, 0, 0, 0.6, 1}), "cannot fit on internal buffers\n");
+
   // ZUNA 1.5 always reads up to the next pixel, and finds no tiles for some boxes because of that.
   // One of them is enough to refuse the layer.
   Trial first(kHalf, TargetId::ZUNA_1_5);
