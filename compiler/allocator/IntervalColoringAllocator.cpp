@@ -1,6 +1,8 @@
 #include "compiler/allocator/IntervalColoringAllocator.h"
 
 #include <algorithm>
+#include <numeric>
+#include <utility>
 
 #include "common/Arithmetic.h"
 #include "common/Log.h"
@@ -19,6 +21,13 @@ uint32_t AddL1Buffer(uint8_t addressGroup, const CompilerOptions& options,
                           addressGroup);
 }
 
+// Edges join objects that are in use at the same time. With more edges than kMaxEdges, it would
+// take minutes and gigabytes to lay out all objects together. Groups of kMaxGroup objects have
+// fewer.
+constexpr uint64_t kMaxEdges = 10'000'000;
+constexpr size_t kMaxGroup = 4096;
+static_assert(kMaxGroup * (kMaxGroup - 1) / 2 <= kMaxEdges);
+
 // Returns whether an object can share memory with others.
 bool IsColorable(const dla::ObjectDecl& object) {
   return object.kind == dla::ObjectKind::kTemporary && !object.dims.IsDynamic();
@@ -36,40 +45,74 @@ double GetCostOfMovingAll(std::span<const ProposedObject> proposal, uint32_t wei
 
 }  // namespace
 
+void IntervalColoringAllocator::Candidates::Add(uint64_t id, const dla::ObjectDecl& object,
+                                                uint64_t size) {
+  ids.push_back(id);
+  objects.push_back(&object);
+  sizes.push_back(size);
+}
+
+IntervalColoringAllocator::Candidates IntervalColoringAllocator::Candidates::TakeSmallest(
+    size_t count) {
+  std::vector<uint32_t> largestFirst(ids.size());
+  std::iota(largestFirst.begin(), largestFirst.end(), 0);
+  std::stable_sort(largestFirst.begin(), largestFirst.end(),
+                   [&](uint32_t a, uint32_t b) { return sizes[a] > sizes[b]; });
+
+  Candidates largest, smallest;
+  for (const uint32_t i : largestFirst) {
+    (largest.ids.size() < count ? largest : smallest).Add(ids[i], *objects[i], sizes[i]);
+  }
+  *this = std::move(largest);
+  return smallest;
+}
+
 // Finds places for the objects. Hints can fix places in L1. Other objects that can't share memory
-// get buffers of their own. SelectL1 chooses which of the remaining non-empty objects go to L1.
-// Those that it doesn't choose go to one buffer of ordinary memory, or get no place if
-// `request_.placeRestInDram` is false. In L1 and in this buffer, objects that are never in use at
-// the same time may overlap.
+// get buffers of their own. The remaining non-empty objects can lie at the same addresses if they
+// are never in use at the same time.
 AllocationResult IntervalColoringAllocator::Allocate() {
   // Begin with the objects that have a fixed place in L1 by a hint, and with those that can't share
   // memory.
   AllocationResult result;
   PlaceHinted(result);
-  const L1Area l1 = GetOrAddFreeL1(result);
+  L1Area l1 = GetOrAddFreeL1(result);
   for (const auto& [id, object] : request_.objects) {
     if (!IsColorable(object)) result.PlaceInOwnBuffer(id, object);
   }
 
-  // Choose objects for L1. Neighbours in the interference graph are in use at the same time.
-  const Candidates candidates = FindCandidates(result);
+  // Lay out all other objects together or, if there are too many edges, group by group.
   const Lifetimes lifetimes(request_.schedule);
-  const AdjacencyGraph interference = lifetimes.BuildInterference(candidates.ids);
+  Candidates group = FindCandidates(result), others;
+  for (; !group.ids.empty(); group = std::exchange(others, {})) {
+    // Neighbours in the interference graph are in use at the same time.
+    auto interference = lifetimes.BuildInterference(group.ids, kMaxEdges);
+    if (!interference) {
+      others = group.TakeSmallest(kMaxGroup);
+      interference = lifetimes.BuildInterference(group.ids);
+    }
+    PlaceGroup(group, lifetimes, *interference, l1, result);
+    l1.base = request_.options.l1Size;  // only the first group, with the largest objects, gets L1
+  }
+  return result;
+}
+
+// SelectL1 chooses which objects of the group go to L1. Those that it doesn't choose go to a buffer
+// of ordinary memory, or get no place if `request_.placeRestInDram` is false.
+void IntervalColoringAllocator::PlaceGroup(const Candidates& group, const Lifetimes& lifetimes,
+                                           const AdjacencyGraph& interference, const L1Area& l1,
+                                           AllocationResult& result) const {
   const std::vector<std::optional<uint64_t>> offsetsInL1 =
-      SelectForL1(candidates, lifetimes, interference, l1.base);
+      SelectForL1(group, lifetimes, interference, l1.base);
 
   std::vector<uint32_t> rest;  // candidates that don't go to L1
-  for (uint32_t i = 0; i < candidates.ids.size(); ++i) {
+  for (uint32_t i = 0; i < group.ids.size(); ++i) {
     if (offsetsInL1[i]) {
-      result.Place(candidates.ids[i], *candidates.objects[i], l1.buffer, *offsetsInL1[i]);
+      result.Place(group.ids[i], *group.objects[i], l1.buffer, *offsetsInL1[i]);
     } else {
       rest.push_back(i);
     }
   }
-  if (request_.placeRestInDram && !rest.empty()) {
-    PlaceInDram(candidates, rest, interference, result);
-  }
-  return result;
+  if (request_.placeRestInDram && !rest.empty()) PlaceInDram(group, rest, interference, result);
 }
 
 // Places the objects whose hints give an exact place in L1. Hints with different address groups
@@ -119,9 +162,7 @@ IntervalColoringAllocator::Candidates IntervalColoringAllocator::FindCandidates(
   Candidates candidates;
   for (const auto& [id, object] : request_.objects) {
     if (!IsColorable(object) || object.size == 0 || result.objects.count(id)) continue;
-    candidates.ids.push_back(id);
-    candidates.objects.push_back(&object);
-    candidates.sizes.push_back(AlignTo(object.size, request_.alignment));
+    candidates.Add(id, object, AlignTo(object.size, request_.alignment));
   }
   return candidates;
 }

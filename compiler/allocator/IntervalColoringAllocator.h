@@ -13,6 +13,9 @@ namespace quiren::compiler {
 // Places temporary objects in L1, or in one buffer of ordinary memory that they share. Objects that
 // are never in use at the same time may lie at the same addresses. Inputs, outputs, constants and
 // objects without a fixed size get buffers of their own, unless a hint fixes their place in L1.
+//
+// If there are too many temporary objects to lay out together, only the largest ones are placed
+// like that. The others form groups, each with a further buffer of ordinary memory.
 class IntervalColoringAllocator : public BufferMapping {
  public:
   explicit IntervalColoringAllocator(const BufferMappingRequest& request) : request_(request) {}
@@ -26,6 +29,10 @@ class IntervalColoringAllocator : public BufferMapping {
   };
   // The objects to lay out, either in L1 or in ordinary memory.
   struct Candidates {
+    // Keeps the `count` largest candidates, and returns the others.
+    Candidates TakeSmallest(size_t count);
+    void Add(uint64_t id, const dla::ObjectDecl& object, uint64_t size);
+
     std::vector<uint64_t> ids;
     std::vector<const dla::ObjectDecl*> objects;
     std::vector<uint64_t> sizes;  // in bytes, rounded up to the alignment
@@ -38,6 +45,11 @@ class IntervalColoringAllocator : public BufferMapping {
   L1Area GetOrAddFreeL1(AllocationResult& result) const;
   // Returns the objects that can share memory and have no place yet.
   Candidates FindCandidates(const AllocationResult& result) const;
+  // Places a group of objects that can share memory with each other. `l1` is the part of L1 that
+  // they can have.
+  void PlaceGroup(const Candidates& group, const Lifetimes& lifetimes,
+                  const AdjacencyGraph& interference, const L1Area& l1,
+                  AllocationResult& result) const;
   // Returns the offset in L1 for each candidate, or std::nullopt if it goes to ordinary memory.
   std::vector<std::optional<uint64_t>> SelectForL1(const Candidates& candidates,
                                                    const Lifetimes& lifetimes,

@@ -112,15 +112,20 @@ bool Lifetimes::IsLongLived(uint64_t id) const {
 }
 
 // Returns a graph with an edge between any two objects that must not share memory. Two objects can
-// share memory if all uses of one have to run before all uses of the other.
-AdjacencyGraph Lifetimes::BuildInterference(std::span<const uint64_t> ids) const {
+// share memory if all uses of one have to run before all uses of the other. Returns std::nullopt if
+// there are more than `maxEdges` edges.
+std::optional<AdjacencyGraph> Lifetimes::BuildInterference(std::span<const uint64_t> ids,
+                                                           uint64_t maxEdges) const {
   std::vector<std::vector<uint32_t>> neighbors(ids.size());
+  uint64_t edges = 0;
 
   // Go through the objects in the order in which they are first used, and compare each with those
   // before it. It may share memory with any of them that can't be in use any more.
   std::vector<Object> earlierObjects;
   for (const Object& object : SortByFirstUse(ids)) {
     neighbors[object.index] = FindStillInUse(earlierObjects, *object.lifetime);
+    edges += neighbors[object.index].size();
+    if (edges > maxEdges) return std::nullopt;
     for (uint32_t neighbor : neighbors[object.index]) neighbors[neighbor].push_back(object.index);
     InsertByLastUse(object, earlierObjects);
   }

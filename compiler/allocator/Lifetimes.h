@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -22,8 +23,9 @@ class Lifetimes {
 
   // Returns a graph in which node i stands for the object ids[i], with an edge between any two
   // objects that must not share memory. Two objects can share memory if all uses of one have to run
-  // before all uses of the other.
-  AdjacencyGraph BuildInterference(std::span<const uint64_t> ids) const;
+  // before all uses of the other. Returns std::nullopt if there are more than `maxEdges` edges.
+  std::optional<AdjacencyGraph> BuildInterference(std::span<const uint64_t> ids,
+                                                  uint64_t maxEdges = UINT64_MAX) const;
 
  private:
   // When one object is in use.

@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <numeric>
 #include <random>
+#include <set>
 
 #include "compiler/allocator/BufferMapping.h"
 #include "host/platform/LogRecords.h"
@@ -217,6 +219,26 @@ TEST(IntervalColoring, AnObjectThatIsReadSixteenCommandsLaterStaysOutOfL1) {
     piece.PlaceObjects(BufferMappingMode::kIntervalColoring);
     EXPECT_EQ(piece.BufferOf(1).memoryAffinity,
               distance == 16 ? MemoryAffinity::kDram : MemoryAffinity::kL1);
+  }
+}
+
+// All 5,000 objects are in use at the same time. That makes too many pairs to lay out all of them
+// together. So the 904 smallest ones, of 1 byte, are a group of their own.
+TEST(IntervalColoring, LaysOutThousandsOfObjectsInGroups) {
+  Piece piece;
+  std::vector<uint64_t> ids(5000);
+  std::iota(ids.begin(), ids.end(), 0);
+  for (const uint64_t id : ids) piece.Declare(id, id < 4096 ? 2 : 1);
+  piece.AddCommand({}, ids);
+  piece.PlaceObjects(BufferMappingMode::kIntervalColoring);
+
+  std::set<std::pair<uint32_t, uint64_t>> takenBytes;  // buffers and offsets in them
+  for (const uint64_t id : ids) {
+    const dla::BufferRecord& buffer = piece.BufferOf(id);
+    EXPECT_EQ(buffer.targetSize, id < 4096 ? 2 * 4096 : 904);
+    for (uint64_t byte = 0; byte < (id < 4096 ? 2 : 1); ++byte) {
+      EXPECT_TRUE(takenBytes.insert({buffer.id, piece.OffsetOf(id) + byte}).second);
+    }
   }
 }
 

@@ -44,7 +44,7 @@ TEST(Lifetimes, ObjectsInterfereUnlessAllUsesOfOneComeFirst) {
     };
     std::vector<uint64_t> ids(uses.size());
     for (uint32_t i = 0; i < ids.size(); ++i) ids[i] = i;
-    const AdjacencyGraph graph = Lifetimes(schedule).BuildInterference(ids);
+    const AdjacencyGraph graph = *Lifetimes(schedule).BuildInterference(ids);
     for (uint32_t a = 0; a < ids.size(); ++a) {
       std::vector<uint32_t> expected;
       for (uint32_t b = 0; b < ids.size(); ++b) {
