@@ -210,11 +210,23 @@ class MistakeMaker {
 
 }  // namespace
 
+// The accelerator writes a byte for each point to the second result of an optical flow. If mistakes
+// have made this result larger, the bytes behind can be any. So takes the result of `correct`.
+static void RestoreOpticalFlows(const Network& correct, Network& network) {
+  for (const Operation& operation : network.operations) {
+    if (operation.name != "qcv_CalcOpticalFlowPyrLK") continue;
+    const uint32_t found = operation.outputs[1];
+    network.operands[found] = correct.operands[found];
+  }
+}
+
 Network MakeMistakes(Network network, uint32_t seed) {
+  const Network correct = network;
   MistakeMaker maker(seed);
   constexpr uint32_t kMostMistakes = 3;
   const uint32_t count = 1 + seed % kMostMistakes;
   for (uint32_t i = 0; i < count; ++i) maker.MakeMistake(network);
+  RestoreOpticalFlows(correct, network);
   // The library may ignore a mistake in an operation whose results nobody reads.
   for (size_t i = network.operations.size(); i-- > 0;) {
     const bool isUsed = std::ranges::any_of(network.operations[i].outputs, [&](uint32_t output) {
